@@ -1,0 +1,74 @@
+# How a library or program of the product is made.
+#
+# macOS keeps the names of two libraries apart, ELF merges them. So everything is compiled with
+# hidden names, each library binds to its own copies, and only its C factories are exported
+# (EXPORTED in Dev/Foun/export.h).
+
+set(HIDDEN_NAMES -fvisibility=hidden -fvisibility-inlines-hidden)
+
+# add_part(NAME SOURCES... [USES target...]): shared code, compiled once and linked into each
+# deliverable that uses it. Without SOURCES all .cpp files of the folder.
+function(add_part name)
+  cmake_parse_arguments(PART "" "" "SOURCES;USES" ${ARGN})
+  if(NOT PART_SOURCES)
+    file(GLOB PART_SOURCES CONFIGURE_DEPENDS *.cpp)
+  endif()
+  add_library(${name} STATIC ${PART_SOURCES})
+  target_compile_options(${name} PRIVATE ${HIDDEN_NAMES})
+  target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
+  target_link_libraries(${name} PUBLIC mac ${PART_USES})
+endfunction()
+
+# add_deliverable(NAME [PROGRAM] [LOAD_NAME name] [IN folder] [IDENTIFIER id] SOURCES... USES...)
+#
+# A library becomes lib<NAME>.dylib beside the others, with a link lib<LOAD_NAME>.dylib for those who
+# load it by that name: a link, since two copies would be two libraries with two states. A program
+# lies where IN says, below the folder of the libraries. Both carry the version stamp and a signature.
+function(add_deliverable name)
+  cmake_parse_arguments(D "PROGRAM" "LOAD_NAME;IN;IDENTIFIER" "SOURCES;USES" ${ARGN})
+  if(NOT D_SOURCES)
+    file(GLOB D_SOURCES CONFIGURE_DEPENDS *.cpp)
+  endif()
+  if(NOT D_IDENTIFIER)
+    set(D_IDENTIFIER com.orvenda.${name})
+  endif()
+  set(folder "${PRODUCT_LIBRARIES}")
+  if(D_IN)
+    set(folder "${PRODUCT_LIBRARIES}/${D_IN}")
+  endif()
+
+  if(D_PROGRAM)
+    add_executable(${name} ${D_SOURCES})
+    file(RELATIVE_PATH up "${folder}" "${PRODUCT_LIBRARIES}")
+    set(runpath "$ORIGIN/${up}")
+  else()
+    add_library(${name} SHARED ${D_SOURCES})
+    set_target_properties(${name} PROPERTIES PREFIX lib SUFFIX .dylib)
+    target_link_options(${name} PRIVATE -Wl,-Bsymbolic)
+    set(runpath "$ORIGIN")
+  endif()
+  set_target_properties(${name} PROPERTIES
+    LIBRARY_OUTPUT_DIRECTORY "${folder}" RUNTIME_OUTPUT_DIRECTORY "${folder}"
+    BUILD_WITH_INSTALL_RPATH ON INSTALL_RPATH "${runpath}")
+  target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/cmake/stamp.cpp)
+  target_compile_definitions(${name} PRIVATE CODE_VERSION="${PROJECT_VERSION}")
+  target_compile_options(${name} PRIVATE ${HIDDEN_NAMES})
+  target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
+  target_link_libraries(${name} PRIVATE mac ${D_USES})
+
+  if(D_LOAD_NAME)
+    add_custom_command(TARGET ${name} POST_BUILD
+      COMMAND ${CMAKE_COMMAND} -E create_symlink lib${name}.dylib lib${D_LOAD_NAME}.dylib
+      WORKING_DIRECTORY "${folder}")
+  endif()
+  sign_target(${name} ${D_IDENTIFIER})
+endfunction()
+
+# Signs what a target has built, each time that it is linked, for the maker's team.
+function(sign_target name identifier)
+  if(TARGET mac-sign)
+    add_dependencies(${name} mac-sign)
+    add_custom_command(TARGET ${name} POST_BUILD
+      COMMAND mac-sign "${SIGNING_KEY}" "$<TARGET_FILE:${name}>" ${identifier} VERBATIM)
+  endif()
+endfunction()

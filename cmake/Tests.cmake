@@ -1,0 +1,19 @@
+# add_tests(NAME [USES target...]): all .cpp files of the folder become one test program.
+# CTest runs each of its cases in a process of its own, so each may have a Mac of its own.
+include(GoogleTest)
+
+function(add_tests name)
+  cmake_parse_arguments(T "" "TIMEOUT" "USES" ${ARGN})
+  if(NOT T_TIMEOUT)
+    set(T_TIMEOUT 60)
+  endif()
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  add_executable(test-${name} ${sources})
+  # As deep below the libraries as the product's own programs.
+  set_target_properties(test-${name} PROPERTIES
+    RUNTIME_OUTPUT_DIRECTORY "${PRODUCT_LIBRARIES}/Tests/${name}/bin")
+  target_include_directories(test-${name} PRIVATE ${CMAKE_SOURCE_DIR})
+  target_link_libraries(test-${name} PRIVATE ${T_USES} mac GTest::gmock GTest::gtest_main)
+  gtest_discover_tests(test-${name} TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST
+    DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT ${T_TIMEOUT})
+endfunction()

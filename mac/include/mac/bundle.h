@@ -1,0 +1,29 @@
+// Bundles, versions and signatures. Files are read, never loaded.
+
+#pragma once
+
+#include <optional>
+#include <string>
+
+namespace mac {
+
+std::string NSGetExecutablePath();  // "" when it cannot be had
+
+class NSBundle {
+ public:
+  static NSBundle mainBundle();
+  static std::optional<NSBundle> bundleWithPath(const std::string& path);
+  std::string bundlePath() const;
+  std::string objectForInfoDictionaryKey(const std::string& key) const;  // "" when missing
+  std::string pathForResource(const std::string& name, const std::string& type) const;
+
+ private:
+  explicit NSBundle(std::string path) : path_(std::move(path)) {}
+  std::string path_;
+};
+
+std::string CodeVersion(const std::string& path);
+bool VerifyCode(const std::string& path, const std::string& team);
+std::optional<std::string> TaskEntitlement(const std::string& key);  // of this process
+
+}  // namespace mac

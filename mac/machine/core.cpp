@@ -1,0 +1,1 @@
+#include "mac/machine/machine.h"

@@ -1,0 +1,60 @@
+// The machine's state: settings, changes, events and faults. One folder is one Mac, shared by any
+// number of processes; the environment variable MAC_MACHINE names it. Changes nest, and nobody
+// waits inside one.
+
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "mac/property_list.h"
+
+namespace mac::machine {
+
+using Milliseconds = std::chrono::milliseconds;
+using Row = std::vector<Value>;
+class Database {
+ public:
+  std::vector<Row> Run(const std::string& sql, const Row& parameters = {});
+};
+std::string Folder();
+void Read(const std::function<void(Database&)>&);    // due work, then one read transaction
+void Change(const std::function<void(Database&)>&);  // due work, then one write transaction
+bool Await(const std::function<bool()>& holds,
+           Milliseconds limit);  // looks anew at each `tick`; limit as AwaitOther
+
+struct News {
+  std::string kind, subject;
+  Value data;
+};
+void Announce(const News&);  // inside a change
+// Calls with all that is new, in order, on the reader thread, until the result is dropped.
+// Made inside a Read, it begins where that transaction stands.
+std::shared_ptr<void> Listen(std::function<void(const std::vector<News>&)>);
+
+Value Setting(const std::string& key);  // Missing: set to `none`, or neither row nor default
+void Set(const std::string& key, const Value&);
+void Record(const std::string& kind,
+            const Value& members);  // what left the Mac, kept for tests
+bool Privileged();                  // this program runs with administrator rights
+
+using Options = std::map<std::string, std::string>;  // KEY=VALUE pairs, as typed
+std::int64_t Number(const Options&, const std::string& key,
+                    std::int64_t otherwise = 0);  // decimal, or 0x...
+Milliseconds Seconds(const Options&,
+                     const std::string& key = "seconds");  // 0: missing; max(): "never"
+// The fault that is on for `point`, whose words are all among `words` and whose parameters fit.
+// Counts one hit.
+std::optional<Options> Fault(const std::string& point, const std::vector<std::string>& words = {},
+                             const std::function<bool(const Options&)>& fits = {});
+
+std::string Json(const Value&);
+Value FromJson(const std::string&);  // bytes as {"hex":"0A0B"}
+
+}  // namespace mac::machine
