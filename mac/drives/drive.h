@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -37,5 +38,8 @@ void PciWrite(const std::string& drive, Pci, std::uint32_t offset, std::uint32_t
 machine::DriveFace Arrived(const std::string& drive, const std::string& kind,
                            const machine::Options&);
 void Left(const std::string& drive, bool powerLost);  // 5.2 happens here
+
+// Power state that the word `power` has set since the arrival; none: the highest one of the driver.
+std::optional<int> PowerState(const std::string& drive);
 
 }  // namespace mac::drives
