@@ -1,0 +1,404 @@
+// Values, and their form as XML property lists.
+#include "mac/property_list.h"
+
+#include <cmath>
+#include <cstdlib>
+#include <limits>
+#include <optional>
+
+#include "mac/machine/texts.h"
+
+namespace mac {
+namespace {
+
+const Value kMissing;
+constexpr int kNoPropertyList = 3840;
+
+}  // namespace
+
+Value::Value() = default;
+Value::Value(bool truth) : content_(truth) {}
+Value::Value(double number) : content_(number) {}
+Value::Value(const char* text) : content_(std::string(text)) {}
+Value::Value(std::string text) : content_(std::move(text)) {}
+
+Value Value::integer(std::uint64_t bits, bool negative) {
+  Value value;
+  value.content_ = Integral{bits, negative};
+  return value;
+}
+
+Value Value::data(std::string bytes) {
+  Value value;
+  value.content_ = Bytes{std::move(bytes)};
+  return value;
+}
+
+Value Value::array(std::vector<Value> items) {
+  Value value;
+  value.content_ = std::move(items);
+  return value;
+}
+
+Value Value::dictionary(std::map<std::string, Value> members) {
+  Value value;
+  value.content_ = std::move(members);
+  return value;
+}
+
+Value::Kind Value::kind() const { return static_cast<Kind>(content_.index()); }
+bool Value::exists() const { return kind() != Missing; }
+
+bool Value::asBool() const {
+  if (auto real = std::get_if<double>(&content_)) return *real != 0;
+  return asUInt() != 0;
+}
+
+std::int64_t Value::asInt() const {
+  if (auto real = std::get_if<double>(&content_)) {
+    if (std::isnan(*real)) return 0;
+    if (*real >= 0x1p63) return std::numeric_limits<std::int64_t>::max();
+    if (*real < -0x1p63) return std::numeric_limits<std::int64_t>::min();
+    return static_cast<std::int64_t>(*real);
+  }
+  return static_cast<std::int64_t>(asUInt());
+}
+
+std::uint64_t Value::asUInt() const {
+  if (auto truth = std::get_if<bool>(&content_)) return *truth;
+  if (auto integral = std::get_if<Integral>(&content_)) return integral->bits;
+  if (auto real = std::get_if<double>(&content_)) {
+    if (*real >= 0x1p64) return std::numeric_limits<std::uint64_t>::max();
+    if (*real >= 0x1p63) return static_cast<std::uint64_t>(*real);
+    return static_cast<std::uint64_t>(asInt());
+  }
+  return 0;
+}
+
+double Value::asReal() const {
+  if (auto real = std::get_if<double>(&content_)) return *real;
+  if (auto integral = std::get_if<Integral>(&content_); integral && integral->negative) {
+    return static_cast<double>(static_cast<std::int64_t>(integral->bits));
+  }
+  return static_cast<double>(asUInt());
+}
+
+std::string Value::asString() const {
+  if (auto text = std::get_if<std::string>(&content_)) return *text;
+  if (auto data = std::get_if<Bytes>(&content_)) return data->bytes;
+  return {};
+}
+
+std::size_t Value::size() const {
+  switch (kind()) {
+    case Array:
+      return items().size();
+    case Dictionary:
+      return members().size();
+    case String:
+      return std::get<std::string>(content_).size();
+    case Data:
+      return std::get<Bytes>(content_).bytes.size();
+    default:
+      return 0;
+  }
+}
+
+const Value& Value::operator[](const std::string& key) const {
+  auto found = members().find(key);
+  return found == members().end() ? kMissing : found->second;
+}
+
+const Value& Value::operator[](std::size_t index) const {
+  return index < items().size() ? items()[index] : kMissing;
+}
+
+const std::vector<Value>& Value::items() const {
+  static const auto& kNone = *new std::vector<Value>;
+  auto items = std::get_if<std::vector<Value>>(&content_);
+  return items ? *items : kNone;
+}
+
+const std::map<std::string, Value>& Value::members() const {
+  static const auto& kNone = *new std::map<std::string, Value>;
+  auto members = std::get_if<std::map<std::string, Value>>(&content_);
+  return members ? *members : kNone;
+}
+
+void Value::set(const std::string& key, Value value) {
+  if (kind() != Dictionary) *this = dictionary();
+  std::get<std::map<std::string, Value>>(content_)[key] = std::move(value);
+}
+
+void Value::add(Value value) {
+  if (kind() != Array) *this = array();
+  std::get<std::vector<Value>>(content_).push_back(std::move(value));
+}
+
+bool Value::operator==(const Value& other) const {
+  if (kind() != other.kind()) {
+    bool numbers =
+        (kind() == Integer && other.kind() == Real) || (kind() == Real && other.kind() == Integer);
+    return numbers && asReal() == other.asReal();
+  }
+  switch (kind()) {
+    case Missing:
+      return true;
+    case Bool:
+      return asBool() == other.asBool();
+    case Integer:
+      return asUInt() == other.asUInt() &&
+             std::get<Integral>(content_).negative == std::get<Integral>(other.content_).negative;
+    case Real:
+      return asReal() == other.asReal();
+    case String:
+    case Data:
+      return asString() == other.asString();
+    case Array:
+      return items() == other.items();
+    case Dictionary:
+      return members() == other.members();
+  }
+  return false;
+}
+
+// --- XML -----------------------------------------------------------------------------------------
+
+namespace {
+
+// Reads the XML that property lists consist of: elements without attributes of interest, texts.
+// Every function throws NoPropertyList when the text is something else.
+struct NoPropertyList {};
+
+class Reader {
+ public:
+  explicit Reader(const std::string& xml) : xml_(xml) {}
+
+  Value Document() {
+    std::string tag = Tag();
+    if (tag != "plist") return Element(tag);
+    Value value = Element(Tag());
+    Expect("/plist");
+    return value;
+  }
+
+ private:
+  // The next tag's name, with the slash of an end tag or of an empty one ("dict/"). What stands
+  // before it but blanks, comments and declarations is no property list.
+  std::string Tag() {
+    for (;;) {
+      at_ = xml_.find_first_not_of(" \t\r\n", at_);
+      if (at_ == std::string::npos || xml_[at_] != '<') throw NoPropertyList();
+      if (Skip("<!--", "-->") || Skip("<?", "?>") || Skip("<!", ">")) continue;
+      std::size_t end = Find(">");
+      std::string inside = xml_.substr(at_ + 1, end - at_ - 1);
+      at_ = end + 1;
+      std::string name = inside.substr(0, inside.find_first_of(" \t\r\n"));
+      if (name.size() < inside.size() && inside.back() == '/') name += '/';
+      return name;
+    }
+  }
+
+  Value Element(const std::string& tag) {
+    if (tag == "dict") return Members();
+    if (tag == "array") return Items();
+    if (tag == "true/" || tag == "false/") return tag == "true/";
+    if (tag == "dict/") return Value::dictionary();
+    if (tag == "array/") return Value::array();
+    if (tag == "string/") return "";
+    if (tag == "data/") return Value::data({});
+    if (tag == "true" || tag == "false") return Text(tag), Value(tag == "true");
+    if (tag == "string" || tag == "date") return Text(tag);
+    if (tag == "data") return Decoded(Text(tag));
+    if (tag == "integer") return Whole(Text(tag));
+    if (tag == "real") return Decimal(Text(tag));
+    throw NoPropertyList();
+  }
+
+  Value Members() {
+    Value dictionary = Value::dictionary();
+    for (std::string tag = Tag(); tag != "/dict"; tag = Tag()) {
+      if (tag != "key" && tag != "key/") throw NoPropertyList();
+      std::string key = tag == "key" ? Text(tag) : "";
+      dictionary.set(key, Element(Tag()));
+    }
+    return dictionary;
+  }
+
+  Value Items() {
+    Value array = Value::array();
+    for (std::string tag = Tag(); tag != "/array"; tag = Tag()) array.add(Element(tag));
+    return array;
+  }
+
+  std::string Text(const std::string& tag) {
+    std::string text;
+    for (;;) {
+      std::size_t stop = xml_.find_first_of("<&", at_);
+      if (stop == std::string::npos) throw NoPropertyList();
+      text.append(xml_, at_, stop - at_);
+      at_ = stop;
+      if (xml_[at_] == '&') {
+        text += Entity();
+      } else if (xml_.compare(at_, 9, "<![CDATA[") == 0) {
+        std::size_t end = Find("]]>");
+        text.append(xml_, at_ + 9, end - at_ - 9);
+        at_ = end + 3;
+      } else if (!Skip("<!--", "-->")) {
+        break;
+      }
+    }
+    Expect("/" + tag);
+    return text;
+  }
+
+  std::string Entity() {
+    std::size_t end = Find(";");
+    std::string name = xml_.substr(at_ + 1, end - at_ - 1);
+    at_ = end + 1;
+    static const std::map<std::string, std::string> kNames = {
+        {"amp", "&"}, {"lt", "<"}, {"gt", ">"}, {"quot", "\""}, {"apos", "'"}};
+    if (auto found = kNames.find(name); found != kNames.end()) return found->second;
+    if (name.size() < 2 || name[0] != '#') throw NoPropertyList();
+    bool hexadecimal = name[1] == 'x';
+    const char* digits = name.c_str() + (hexadecimal ? 2 : 1);
+    char* rest = nullptr;
+    unsigned long code = std::strtoul(digits, &rest, hexadecimal ? 16 : 10);
+    if (rest == digits || *rest || code == 0 || code > 0x10FFFF) throw NoPropertyList();
+    return machine::Utf8(static_cast<char32_t>(code));
+  }
+
+  static Value Whole(const std::string& text) {
+    bool negative = text.find('-') != std::string::npos;
+    char* rest = nullptr;
+    bool hexadecimal = text.find("0x") != std::string::npos;
+    std::uint64_t bits = std::strtoull(text.c_str(), &rest, hexadecimal ? 16 : 10);
+    if (rest == text.c_str()) throw NoPropertyList();
+    return negative ? Value(static_cast<std::int64_t>(bits)) : Value(bits);
+  }
+
+  static Value Decimal(const std::string& text) {
+    std::optional<double> number = machine::RealNumber(text);
+    if (!number) throw NoPropertyList();
+    return *number;
+  }
+
+  static Value Decoded(const std::string& base64) {
+    std::optional<std::string> bytes = machine::FromBase64(base64);
+    if (!bytes) throw NoPropertyList();
+    return Value::data(*bytes);
+  }
+
+  void Expect(const std::string& tag) {
+    if (Tag() != tag) throw NoPropertyList();
+  }
+
+  bool Skip(const char* begin, const char* end) {
+    if (xml_.compare(at_, std::char_traits<char>::length(begin), begin) != 0) return false;
+    at_ = Find(end) + std::char_traits<char>::length(end);
+    return true;
+  }
+
+  std::size_t Find(const char* text) const {
+    std::size_t found = xml_.find(text, at_);
+    if (found == std::string::npos) throw NoPropertyList();
+    return found;
+  }
+
+  const std::string& xml_;
+  std::size_t at_ = 0;
+};
+
+std::string Escaped(const std::string& text) {
+  std::string escaped;
+  for (char c : text) {
+    switch (c) {
+      case '&':
+        escaped += "&amp;";
+        break;
+      case '<':
+        escaped += "&lt;";
+        break;
+      case '>':
+        escaped += "&gt;";
+        break;
+      default:
+        escaped += c;
+    }
+  }
+  return escaped;
+}
+
+void Write(std::string& xml, const Value& value, int depth) {
+  const std::string indent(depth, '\t');
+  auto element = [&](const std::string& tag, const std::string& text) {
+    xml += indent + "<" + tag + ">" + text + "</" + tag + ">\n";
+  };
+  switch (value.kind()) {
+    case Value::Missing:
+      break;
+    case Value::Bool:
+      xml += indent + (value.asBool() ? "<true/>\n" : "<false/>\n");
+      break;
+    case Value::Integer:
+      element("integer", machine::Digits(value));
+      break;
+    case Value::Real:
+      element("real", machine::Digits(value));
+      break;
+    case Value::String:
+      element("string", Escaped(value.asString()));
+      break;
+    case Value::Data:
+      element("data", machine::Base64(value.asString()));
+      break;
+    case Value::Array:
+      if (value.size() == 0) {
+        xml += indent + "<array/>\n";
+        break;
+      }
+      xml += indent + "<array>\n";
+      for (const Value& item : value.items()) Write(xml, item, depth + 1);
+      xml += indent + "</array>\n";
+      break;
+    case Value::Dictionary:
+      if (value.size() == 0) {
+        xml += indent + "<dict/>\n";
+        break;
+      }
+      xml += indent + "<dict>\n";
+      for (const auto& [key, member] : value.members()) {
+        if (!member.exists()) continue;
+        xml += indent + "\t<key>" + Escaped(key) + "</key>\n";
+        Write(xml, member, depth + 1);
+      }
+      xml += indent + "</dict>\n";
+      break;
+  }
+}
+
+}  // namespace
+
+Value CFPropertyListCreateWithData(const std::string& xml, int* error) {
+  Value value;
+  int code = 0;
+  try {
+    value = Reader(xml).Document();
+  } catch (const NoPropertyList&) {
+    code = kNoPropertyList;
+  }
+  if (error) *error = code;
+  return value;
+}
+
+std::string CFPropertyListCreateData(const Value& value) {
+  std::string xml =
+      "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
+      "<!DOCTYPE plist PUBLIC \"-//Apple//DTD PLIST 1.0//EN\" "
+      "\"http://www.apple.com/DTDs/PropertyList-1.0.dtd\">\n"
+      "<plist version=\"1.0\">\n";
+  Write(xml, value, 0);
+  return xml + "</plist>\n";
+}
+
+}  // namespace mac
