@@ -13,20 +13,25 @@ CREATE TABLE fault (id INTEGER PRIMARY KEY AUTOINCREMENT, point TEXT NOT NULL,
 CREATE TABLE record (id INTEGER PRIMARY KEY AUTOINCREMENT, kind TEXT NOT NULL, members TEXT NOT NULL);
 
 -- registry and disks
-CREATE TABLE object (id INTEGER PRIMARY KEY, parent INTEGER NOT NULL, place INTEGER NOT NULL,
-                     class TEXT NOT NULL, drive TEXT NOT NULL, properties TEXT NOT NULL,
-                     live INTEGER NOT NULL);
-CREATE INDEX object_parent ON object (parent, place);
-CREATE TABLE drive (name TEXT PRIMARY KEY, kind TEXT NOT NULL, options TEXT NOT NULL,
-                    attached INTEGER NOT NULL, units TEXT NOT NULL);                          -- last unit numbers
-CREATE TABLE partition (id INTEGER PRIMARY KEY AUTOINCREMENT, drive TEXT NOT NULL, area TEXT NOT NULL,
+CREATE TABLE layout (version INTEGER NOT NULL);         -- one row; another number after each change of these
+INSERT INTO layout VALUES (0);
+CREATE TABLE object (id INTEGER PRIMARY KEY, key TEXT NOT NULL, parent INTEGER NOT NULL,
+                     class TEXT NOT NULL, drive TEXT NOT NULL, live INTEGER NOT NULL,
+                     changes TEXT NOT NULL,                                                   -- by hand
+                     properties TEXT NOT NULL);                                               -- once terminated
+CREATE INDEX object_live ON object (key) WHERE live = 1;
+CREATE TABLE drive (name TEXT PRIMARY KEY, kind TEXT NOT NULL, pattern TEXT NOT NULL,         -- its row in the code
+                    attached INTEGER NOT NULL, units TEXT NOT NULL,                           -- last unit numbers
+                    face TEXT NOT NULL);                                                      -- what it shows
+CREATE TABLE partition (id INTEGER PRIMARY KEY, drive TEXT NOT NULL, area TEXT NOT NULL,
                         number INTEGER NOT NULL, start INTEGER NOT NULL, size INTEGER NOT NULL,
-                        content TEXT NOT NULL, kind TEXT NOT NULL);                           -- "": no file system
-CREATE TABLE volume (uuid TEXT PRIMARY KEY, partition INTEGER NOT NULL, container TEXT NOT NULL,
+                        content TEXT NOT NULL, container INTEGER NOT NULL,                    -- its first store; 0: none
+                        total INTEGER NOT NULL);                                              -- said to have; 0: its size
+CREATE TABLE volume (uuid TEXT PRIMARY KEY, partition INTEGER NOT NULL,                       -- or container
                      number INTEGER NOT NULL, name TEXT NOT NULL, kind TEXT NOT NULL,
-                     role TEXT NOT NULL, total INTEGER NOT NULL, free INTEGER NOT NULL,
-                     flags TEXT NOT NULL, mount TEXT NOT NULL, mounted INTEGER NOT NULL);     -- order of mounting
-CREATE TABLE node (unit TEXT PRIMARY KEY, owner TEXT NOT NULL);
+                     role TEXT NOT NULL, used INTEGER NOT NULL, flags TEXT NOT NULL,
+                     mount TEXT NOT NULL, mounted INTEGER NOT NULL);                          -- order of mounting
+CREATE TABLE folder (uuid TEXT PRIMARY KEY, place TEXT NOT NULL);                             -- where it lies now
 CREATE TABLE hidden (path TEXT PRIMARY KEY) WITHOUT ROWID;
 CREATE TABLE prompt (id INTEGER PRIMARY KEY AUTOINCREMENT, authority TEXT NOT NULL, tool TEXT NOT NULL,
                      text TEXT NOT NULL, icon TEXT NOT NULL, outcome TEXT NOT NULL);
