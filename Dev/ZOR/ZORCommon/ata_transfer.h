@@ -1,0 +1,67 @@
+// ATA task files and the transfer that carries them. Rules for all transfers: transfer.h.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+// The task file sent to the device. Senders fill what they need.
+struct AtaInput_H2D {
+  enum Size : uint8_t { SHORT_COMMAND = 1, EXTENDED_COMMAND = 2 };  // 28-bit, 48-bit
+
+  uint8_t size = 0;  // only an extended command sends the `Ext` registers
+  uint8_t features = 0;
+  uint8_t count = 0;
+  uint8_t lbaLow = 0;
+  uint8_t lbaMid = 0;
+  uint8_t lbaHigh = 0;
+  uint8_t featuresExt = 0;
+  uint8_t countExt = 0;
+  uint8_t lbaLowExt = 0;
+  uint8_t lbaMidExt = 0;
+  uint8_t lbaHighExt = 0;
+  uint8_t device = 0;
+  uint8_t command = 0;
+};
+static_assert(sizeof(AtaInput_H2D) == 13);
+
+// The task file that the device returns. Callers zero it; the `Ext` registers stay 0 when the
+// answer has none.
+struct AtaOutput_D2H {
+  enum Error : uint8_t { ABRT = 0x04, UNC = 0x40 };
+  enum Status : uint8_t { ERR = 0x01, DRDY = 0x40, BSY = 0x80 };
+
+  uint8_t count = 0;
+  uint8_t lbaLow = 0;
+  uint8_t lbaMid = 0;
+  uint8_t lbaHigh = 0;
+  uint8_t countExt = 0;
+  uint8_t lbaLowExt = 0;
+  uint8_t lbaMidExt = 0;
+  uint8_t lbaHighExt = 0;
+  uint8_t error = 0;
+  uint8_t device = 0;
+  uint8_t status = 0;
+};
+static_assert(sizeof(AtaOutput_D2H) == 11);
+
+class IAtaXfer {
+ public:
+  virtual ~IAtaXfer() = default;
+  virtual void Release() = 0;
+  virtual int Open() = 0;
+  virtual int Close() = 0;
+  virtual IAtaXfer* Clone() = 0;  // a closed transfer to the same device
+  virtual int Non_Data(AtaOutput_D2H& out, const AtaInput_H2D& in, unsigned timeout) = 0;
+  virtual int PIO_DataOut(AtaOutput_D2H& out, const AtaInput_H2D& in, const unsigned char* data,
+                          unsigned long length, unsigned timeout) = 0;
+  virtual int PIO_DataIn(AtaOutput_D2H& out, const AtaInput_H2D& in, unsigned char* data,
+                         unsigned long length, unsigned timeout) = 0;
+  virtual int DMA_DataOut(AtaOutput_D2H& out, const AtaInput_H2D& in, const unsigned char* data,
+                          unsigned long length, unsigned timeout) = 0;
+  virtual int DMA_DataIn(AtaOutput_D2H& out, const AtaInput_H2D& in, unsigned char* data,
+                         unsigned long length, unsigned timeout) = 0;
+  virtual std::string GetDevPath() = 0;
+
+  int32_t lastError = 0;  // errno of the last request that the driver failed; 0 in a clone
+};

@@ -1,0 +1,46 @@
+// The storage-interface manager: lists the machine's drives and makes the objects that talk to
+// them.
+//
+//   Owned<ISILManager> manager(CreateNew_ZOR_Manager());
+//   manager->Init(); manager->Scan(&list); manager->CreateObj(&object, index, kInterfaceDevInfo);
+
+#pragma once
+
+#include "Dev/ZOR/ZORCommon/device_index.h"
+#include "Dev/ZOR/ZORCommon/interface_ids.h"
+#include "Dev/ZOR/ZORCommon/release.h"
+#include "Dev/ZOR/ZORCommon/results.h"
+
+// The drives that a scan found, in the order of their arrival. Read it after the scan, from any
+// thread.
+class ISILDevIndexList {
+ public:
+  virtual ~ISILDevIndexList() = default;
+  virtual void Release() = 0;
+  virtual unsigned GetCount() const = 0;
+  // Stores the entry, which stays the list's. 4 when there is no such entry.
+  virtual eZOR_Err GetDevIndex(const ISILDevIndex** index, unsigned position) const = 0;
+};
+
+// `Init` and `UnloadAll` run alone; everything else may run from several threads.
+class ISILManager {
+ public:
+  virtual ~ISILManager() = default;
+  virtual void Release() = 0;
+  virtual eZOR_Err Init() = 0;  // loads the plug-ins; required once before anything else
+
+  // Releases this manager's plug-ins. 2 when one of them stays in the process, since others use it.
+  virtual eZOR_Err UnloadAll() = 0;
+
+  // A list that comes back belongs to the caller, also when it is empty.
+  virtual eZOR_Err Scan(ISILDevIndexList** list) = 0;
+  virtual eZOR_Err ScanWithPath(ISILDevIndexList** list, const char* path) = 0;
+  virtual eZOR_Err ScanCardReaders(ISILDevIndexList** list) = 0;
+
+  // An object of the interface that `guid` names (interface_ids.h); it belongs to the caller and
+  // must be released before the manager. Test both the result and the object.
+  virtual eZOR_Err CreateObj(void** object, const ISILDevIndex* index, const char* guid) const = 0;
+};
+
+extern "C" ISILManager* CreateNew_ZOR_Manager();
+using CreateManagerFunction = ISILManager* (*)();

@@ -1,0 +1,36 @@
+// The transfer that carries native NVMe commands. Rules for all transfers: transfer.h.
+//
+// Entries travel as they stand in the queues: `NVMeAdminCommandSet` builds them, `NVMeCQE` reads
+// them (nvme_records.h).
+
+#pragma once
+
+#include <cstdint>
+
+class INVMeXfer {
+ public:
+  struct NVMeSQE {
+    uint8_t bytes[64] = {};
+  };
+  struct NVMeCQE {
+    uint32_t dwords[4] = {};
+  };
+
+  virtual ~INVMeXfer() = default;
+  virtual void Release() = 0;
+  virtual INVMeXfer* Clone() = 0;
+  virtual bool IsThirdPartyVUCSupport() = 0;  // whether a vendor tunnel reaches the drive
+
+  virtual int SendAdminCmd_NonData(NVMeCQE* cqe, const NVMeSQE* sqe, unsigned timeout) = 0;
+  virtual int SendAdminCmd_DataOut(NVMeCQE* cqe, const NVMeSQE* sqe, unsigned char* data,
+                                   unsigned length, unsigned timeout) = 0;
+  virtual int SendAdminCmd_DataIn(NVMeCQE* cqe, const NVMeSQE* sqe, unsigned char* data,
+                                  unsigned length, unsigned timeout) = 0;
+  virtual int SendNVMCmd_NonData(NVMeCQE* cqe, const NVMeSQE* sqe, unsigned timeout) = 0;
+  virtual int SendNVMCmd_DataOut(NVMeCQE* cqe, const NVMeSQE* sqe, unsigned char* data,
+                                 unsigned length, unsigned timeout) = 0;
+  virtual int SendNVMCmd_DataIn(NVMeCQE* cqe, const NVMeSQE* sqe, unsigned char* data,
+                                unsigned length, unsigned timeout) = 0;
+
+  int32_t lastError = 0;  // errno of the last request that the driver failed; 0 in a clone
+};

@@ -1,0 +1,45 @@
+// Scanners find the drives of a family. They form a chain, one link per family.
+
+#pragma once
+
+#include "Dev/ZOR/ZORCommon/device_index.h"
+#include "Dev/ZOR/ZORCommon/release.h"
+
+// Where scanners report drives. Any thread may call.
+class ISILCScanResult {
+ public:
+  virtual ~ISILCScanResult() = default;
+  virtual void AddDevIndex(ISILCDevIndex* index) = 0;     // copies the index
+  virtual bool CheckIsDevExist(const char* devPath) = 0;  // whole paths are compared
+};
+
+class ISILCScanner {
+ public:
+  virtual ~ISILCScanner() = default;
+  virtual void Release() = 0;  // frees the chain behind it, too
+  virtual void Init() = 0;
+
+  // Whole chain.
+  virtual void Scan(
+      ISILCScanResult* result) = 0;  // all families at once; returns when all are done
+  virtual void ScanWithPath(ISILCScanResult* result, const char* path) = 0;
+  virtual void ScanCardReaders(ISILCScanResult* result) = 0;
+  virtual void AddSilbing(ISILCScanner* next) = 0;  // takes `next` over, releases the one before it
+
+  // This family alone. An exception ends only this family's scan and is logged.
+  virtual void _ScanImp(ISILCScanResult* result) = 0;
+  virtual void _ScanImpWithPath(ISILCScanResult* result, const char* path) = 0;
+  virtual void _ScanCardReaders(ISILCScanResult* result) = 0;
+};
+
+// The chain. A family adds `Release`, `Init` and its own three scans.
+class ScannerBase : public ISILCScanner {
+ public:
+  void Scan(ISILCScanResult* result) override;
+  void ScanWithPath(ISILCScanResult* result, const char* path) override;
+  void ScanCardReaders(ISILCScanResult* result) override;
+  void AddSilbing(ISILCScanner* next) override;
+
+ private:
+  Owned<ISILCScanner> sibling_;
+};

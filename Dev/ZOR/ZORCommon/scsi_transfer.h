@@ -1,0 +1,29 @@
+// The transfer that carries SCSI command blocks. Rules for all transfers: transfer.h.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+class IScsiXfer {
+ public:
+  static constexpr unsigned kSenseLength = 32;
+
+  virtual ~IScsiXfer() = default;
+  virtual IScsiXfer* Clone() = 0;  // a closed transfer to the same device, its sense data zeroed
+  virtual void Release() = 0;
+  virtual std::string GetDevPath() = 0;
+  virtual const void* GetSenseData() = 0;  // `kSenseLength` bytes, valid until the next command
+  virtual int Open() = 0;
+  virtual int Close() = 0;
+
+  // The size of `data` is the length of the transfer; it never changes.
+  virtual int NonData(unsigned char* cdb, unsigned long cdbLength, unsigned timeout) = 0;
+  virtual int DataIn(unsigned char* cdb, unsigned long cdbLength, std::vector<unsigned char>& data,
+                     unsigned timeout) = 0;
+  virtual int DataOut(unsigned char* cdb, unsigned long cdbLength,
+                      const std::vector<unsigned char>& data, unsigned timeout) = 0;
+
+  int32_t lastError = 0;  // errno of the last request that the driver failed; 0 in a clone
+};
