@@ -1,0 +1,85 @@
+// What the host's own tools and servers are asked for.
+
+#include <algorithm>
+#include <sstream>
+
+#include "Dev/Foun/host.h"
+#include "mac/network.h"
+#include "mac/process.h"
+
+namespace OSAL {
+namespace {
+
+constexpr char kReleaseName[] =
+    "awk '/SOFTWARE LICENSE AGREEMENT FOR macOS/' "
+    "'/System/Library/CoreServices/Setup Assistant.app/Contents/Resources/en.lproj/"
+    "OSXSoftwareLicense.rtf' | awk -F 'macOS ' '{print $NF}' | "
+    "awk '{print substr($0, 0, length($0))}'";
+constexpr char kHostUuid[] =
+    "system_profiler SPHardwareDataType | grep \"Hardware UUID\" | cut -d ':' -f 2- | "
+    "awk '{print $1}' | tr -d '\\n'";
+
+std::string runCommand(const std::string& command) {
+  return mac::ShellOutput(command).value_or("");
+}
+
+std::string Without(std::string text, char character) {
+  text.erase(std::remove(text.begin(), text.end(), character), text.end());
+  return text;
+}
+
+// The output of a program that gets its arguments as they are, without a shell. "" on failure.
+std::string OutputOf(const std::string& program, const std::vector<std::string>& arguments) {
+  mac::NSTask task;
+  task.launchPath = program;
+  task.arguments = arguments;
+  task.captureError = true;  // a path that isn't there is no complaint of ours
+  const bool done = task.launch() && task.waitUntilExit() && task.terminationStatus() == 0;
+  return done ? task.output() : "";
+}
+
+// The first word of the last line.
+std::string MountedDevice(const std::string& dfOutput) {
+  const std::vector<std::string> lines = tp_strutils::Split(dfOutput, '\n');
+  std::string device;
+  if (lines.size() > 1) std::istringstream(lines.back()) >> device;
+  return device;
+}
+
+}  // namespace
+
+std::string SystemUtilsImplMac::GetOSName() {
+  const std::string name = runCommand("sw_vers -productName") + " " +
+                           Without(runCommand(kReleaseName), '\\') + " " +
+                           runCommand("sw_vers -productVersion");
+  return Without(name, '\n');
+}
+
+std::string SystemUtilsImplMac::GetOSAppThemeMode() {
+  const std::string style = runCommand("defaults read -g AppleInterfaceStyle");
+  return style.find("Dark") != std::string::npos ? "Dark" : "Light";
+}
+
+void SystemUtilsImplMac::GetHostUUID(std::wstring& out) {
+  out = tp_strutils::UTF8ToWide(runCommand(kHostUuid));
+}
+
+void SystemUtilsImplMac::GetDiskIdentifier(std::string& out, const std::string& path) {
+  out.clear();
+  const std::string device = MountedDevice(OutputOf("/bin/df", {"--", path}));
+  if (device.empty()) return;
+  std::istringstream lines(OutputOf("/usr/sbin/diskutil", {"info", device}));
+  for (std::string line; out.empty() && std::getline(lines, line);) {
+    std::string device, identifier;
+    std::istringstream words(line);
+    if (words >> device >> identifier && device == "Device" && identifier == "Identifier:")
+      words >> out;
+  }
+}
+
+uint32_t SystemUtilsImplMac::GetRemoteFileSize(const std::wstring& url) {
+  return static_cast<uint32_t>(
+      mac::expectedContentLength(tp_strutils::WideToUTF8(url)).value_or(0));
+}
+
+}  // namespace OSAL

@@ -1,0 +1,54 @@
+#!/bin/bash
+# Writes the installation settings (Dev/Foun/installation.h): write-settings.sh KEYS FILE
+#
+# No key stands here. The drives' two keys are those in KEYS/drives.key, which the modelled drives
+# read, too. All others follow from one secret that is drawn once, so that a build keeps its keys.
+set -euo pipefail
+umask 077
+keys=$1 file=$2
+
+secret=$keys/installation.secret
+[ -s "$secret" ] || { openssl rand -out "$secret.new" 32 && mv "$secret.new" "$secret"; }
+
+# hexadecimal FILE OFFSET LENGTH
+hexadecimal() { od -An -v -tx1 -j "$2" -N "$3" "$1" | tr -d ' \n'; }
+
+# key NAME LENGTH: up to 32 bytes that belong to this name
+key() {
+  local digits
+  digits=$({ cat "$secret"; printf %s "$1"; } | openssl dgst -sha256 -r)
+  printf '  "%s": "%s",\n' "$1" "${digits:0:$((2 * $2))}"
+}
+
+{
+  echo '{'
+  printf '  "DriveAuthKey": "%s",\n' "$(hexadecimal "$keys/drives.key" 0 32)"
+  printf '  "SAreaKey": "%s",\n' "$(hexadecimal "$keys/drives.key" 32 32)"
+
+  # Shared with the maker's servers and packages.
+  key ServerKey 32
+  key EncryptedFileSignature 16
+
+  # The vendor mode of SATA drives: the features of the three enable steps and of the disable step,
+  # and the end of the sector that the third step carries.
+  key AtaVendorEnable 3
+  key AtaVendorDisable 1
+  key AtaVendorSector 16
+
+  # The vendor mode of NVMe drives: the sub-command code, the values that open and close it (32-bit,
+  # little-endian), and the key that both commands carry.
+  key NvmeVendorCode 4
+  key NvmeVendorOpen 4
+  key NvmeVendorClose 4
+  key NvmeVendorKey 16
+
+  cat <<'END'
+  "PackageKeyMember": "KEY",
+  "ModelMember": "MODEL",
+  "LatestFirmwareMember": "LATESTFW",
+  "PolicyUrl": "https://policy.orvenda.example/channel/policy",
+  "ReportUrl": "https://report.orvenda.example/user_report"
+}
+END
+} >"$file.new"
+mv "$file.new" "$file"
