@@ -34,7 +34,8 @@ enum class Pci { Port, Controller, Memory };  // two configuration spaces, devic
 std::uint32_t PciRead(const std::string& drive, Pci, std::uint32_t offset);
 void PciWrite(const std::string& drive, Pci, std::uint32_t offset, std::uint32_t value);
 
-// called by machine::Arrive and machine::Leave, inside their change
+// Called by machine::Arrive and machine::Leave, inside their change. `options`: those given with
+// this arrival; at a relink none, or a password that was set with `attach` would come back.
 machine::DriveFace Arrived(const std::string& drive, const std::string& kind,
                            const machine::Options&);
 void Left(const std::string& drive, bool powerLost);  // 5.2 happens here

@@ -20,4 +20,7 @@ void UseFirmware(Drive&, const std::string& revision, bool afterReset = false);
 // The revision field of a whole image, 8 bytes as they stand.
 Bytes CheckFirmware(const std::uint8_t* image, std::uint64_t length);
 
+// A sound image of that length, at least its head.
+Bytes MakeFirmware(const Bytes& revision, std::uint64_t length);
+
 }  // namespace mac::drives

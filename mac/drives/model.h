@@ -53,8 +53,9 @@ class Kind;
 
 // One drive as a command finds it: its options and its state. Made anew for each command.
 //
-// The state is a dictionary, kept over restarts. Keys that begin with "link." are dropped when the
-// drive leaves for whatever reason, those with "power." when it loses power.
+// The state is a dictionary, kept over restarts. Some keys say when they end: "link.X" when the
+// drive leaves for whatever reason, "power.X" when it loses power. "next.X" becomes the option X
+// when the drive leaves.
 class Drive {
  public:
   explicit Drive(const std::string& name);  // without a row in the machine: not Here()
@@ -82,18 +83,18 @@ class Drive {
  private:
   friend machine::DriveFace Arrived(const std::string&, const std::string&, const Options&);
   friend void Left(const std::string&, bool);
+  friend void Configure(Drive&, const Options&, bool);
   void Load(machine::Database&);
   void Store(machine::Database&) const;
+  void Forget(const std::string& option);
 
   std::string name_;
-  Options options_;
+  Options options_, defaults_;
   Value state_;
   bool changing_ = false;
 };
 
 // What one kind of drive does. Objects have no state of their own: all of it is the Drive's.
-//
-// Commands throw what they refuse. Anything else that they throw counts as an aborted command.
 class Kind {
  public:
   virtual ~Kind() = default;
@@ -101,8 +102,10 @@ class Kind {
   // Identity texts, and options whose default differs from that of all drives. `given` are those
   // that were set, such as `protocol=legacy`.
   virtual Options Defaults(const Options& given) const = 0;
-  // Options were set, inside a change: turns those that are state (`mode`, `password`) into it.
-  // When the drive is made, `fresh`, `given` holds only what was asked for; the rest is default.
+  // Options were set, inside a change, and Option() already answers with them. Those that a drive
+  // changes by itself (`mode`, `password`, `name`, `area`) must be turned into state here: they are
+  // forgotten afterwards. `fresh`: the drive is being made, and whatever is not `given` has its
+  // default.
   virtual void Configure(Drive&, const Options& /*given*/, bool /*fresh*/) const {}
   // What the word `drive` shows beside the options. No password, no key.
   virtual void Describe(const Drive&, Value& /*report*/) const {}
@@ -111,8 +114,9 @@ class Kind {
   virtual bool ArrivesSecure(const Drive& drive) const { return Locked(drive); }  // with that area
   virtual void Left(Drive&, bool /*powerLost*/) const {}                          // inside a change
 
+  // Throws Sense, or Refused for 5/24h.
   virtual void Scsi(Drive&, ScsiTask&) const { throw Sense{5, 0x20}; }
-  // A refusal that is no exception stands in the command, as at a real drive.
+  // A refusal is no exception here: it stands in the command.
   virtual void Ata(Drive&, AtaCommand&, const Transfer&) const { throw NoSuchRoad(); }
   virtual void Nvme(Drive&, NvmeCommand&, const Transfer&) const { throw NoSuchRoad(); }
   // A read of the raw node: bytes, or -errno. At first: what the shown area holds there.
@@ -131,6 +135,12 @@ struct KindEntry {
 // The fault that is on for this drive at `point`; one with the key `match` only when `command`
 // begins with it. Counts a hit. Options `done=1`: the command is to be carried out all the same.
 std::optional<Options> Fault(const Drive&, const std::string& point, const Bytes& command = {});
+// The same for a point whose keys are different faults: one that has `key`, with `value` if given.
+std::optional<Options> FaultOf(const Drive&, const std::string& point, const std::string& key,
+                               const std::string& value = "");
+
+// Identity texts of the product data, as options. `drive` is a name of the default machine.
+Options IdentityOf(const std::string& drive);
 
 // Capital letters and digits, always the same for one drive and purpose.
 std::string MadeText(const std::string& drive, const std::string& purpose, std::size_t length);

@@ -16,8 +16,9 @@ class SecureArea {
   explicit SecureArea(Drive& drive) : drive_(drive) {}
 
   static bool Valid(const Drive&);
-  static Bytes VersionRecord(const Drive&);          // 8 bytes; zeros while there is none
-  static std::uint64_t ShownSectors(const Drive&);   // of 512 bytes
+  static Bytes VersionRecord(const Drive&);  // 8 bytes; zeros while there is none
+  static bool Shown(const Drive&);           // there is an image to show: valid and not empty
+  static std::uint64_t ShownSectors(const Drive&);   // of 512 bytes; without an image 3 MiB
   void Configure(const Options& given, bool fresh);  // from the option `area`
 
   // A control page of 512 bytes: begin, end or finish. `passwordSet`: no new image is taken.
@@ -26,6 +27,7 @@ class SecureArea {
   void End();
   void Finish(const Bytes& versionRecord);
   bool WriteOpen() const;
+  std::uint64_t Missing() const;  // bytes that the open write still lacks
 
   // The next chunk of the image.
   void Write(const std::uint8_t* chunk, std::uint64_t length);

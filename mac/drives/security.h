@@ -9,6 +9,9 @@
 
 namespace mac::drives {
 
+// Whether 20 bytes are the drive's serial. Blanks and zero bytes at the end don't count.
+bool IsSerial(const Drive&, const std::uint8_t* serial);
+
 class Security {
  public:
   enum Mode { NotSetUp = 1, NoPassword = 2, Unlocked = 3, Locked = 4 };
@@ -36,6 +39,10 @@ class Security {
   Bytes RandomNumber();                                                       // 8 bytes, a new one
 
  private:
+  void Prove(const Proof&) const;
+  void SetMode(Mode);
+  void Keep(Mode, const std::uint8_t* password);
+
   Drive& drive_;
 };
 

@@ -1,0 +1,180 @@
+#include "mac/drives/medium.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <sstream>
+#include <stdexcept>
+
+#include "mac/drives/secure_area.h"
+#include "mac/drives/trace.h"
+
+namespace mac::drives {
+namespace {
+
+// A file of a drive; what lies behind its end reads as zeros.
+class Image {
+ public:
+  Image(const std::string& path, int mode)
+      : descriptor_(open(path.c_str(), mode | O_CLOEXEC, 0666)) {
+    if (descriptor_ < 0 && (mode & O_CREAT)) throw std::runtime_error("cannot write " + path);
+  }
+  ~Image() {
+    if (descriptor_ >= 0) close(descriptor_);
+  }
+  Image(const Image&) = delete;
+
+  void Read(std::uint64_t offset, std::uint8_t* data, std::uint64_t length) const {
+    while (length) {
+      const ssize_t got = descriptor_ < 0 ? 0 : pread(descriptor_, data, length, offset);
+      if (got < 0 && errno == EINTR) continue;
+      if (got <= 0) break;
+      data += got, offset += got, length -= got;
+    }
+    std::memset(data, 0, length);
+  }
+  void Write(std::uint64_t offset, const std::uint8_t* data, std::uint64_t length) const {
+    while (length) {
+      const ssize_t put = pwrite(descriptor_, data, length, offset);
+      if (put < 0 && errno == EINTR) continue;
+      if (put <= 0) throw std::runtime_error("a drive's image cannot be written");
+      data += put, offset += put, length -= put;
+    }
+  }
+
+ private:
+  int descriptor_;
+};
+
+std::string UserImage(const Drive& drive) { return DriveFile(drive, "img"); }
+std::string SecureImage(const Drive& drive) { return DriveFile(drive, "secure.img"); }
+
+// Sectors such as "1000,2000-2010".
+struct Range {
+  std::uint64_t first, last;
+};
+std::vector<Range> Ranges(const std::string& text) {
+  std::vector<Range> ranges;
+  std::istringstream list(text);
+  for (std::string item; std::getline(list, item, ',');) {
+    const std::size_t dash = item.find('-');
+    const std::uint64_t first = std::stoull(item);
+    ranges.push_back({first, dash == item.npos ? first : std::stoull(item.substr(dash + 1))});
+  }
+  return ranges;
+}
+
+// How many of the sectors come before the first damaged one.
+std::uint64_t Sound(const Drive& drive, const std::string& option, std::uint64_t first,
+                    std::uint64_t count) {
+  for (const Range& bad : Ranges(drive.Option(option))) {
+    if (bad.last >= first && bad.first < first + count) {
+      count = std::max(bad.first, first) - first;
+    }
+  }
+  return count;
+}
+
+// Written sectors are sound again.
+void Cure(Drive& drive, std::uint64_t first, std::uint64_t count) {
+  if (Sound(drive, "bad", first, count) == count) return;
+  drive.Change([&] {
+    std::string rest;
+    const auto keep = [&](std::uint64_t from, std::uint64_t end) {
+      if (from >= end) return;
+      rest += (rest.empty() ? "" : ",") + std::to_string(from) + "-" + std::to_string(end - 1);
+    };
+    for (const Range& bad : Ranges(drive.Option("bad"))) {
+      keep(bad.first, std::min(bad.last + 1, first));
+      keep(std::max(bad.first, first + count), bad.last + 1);
+    }
+    drive.SetOption("bad", rest);
+  });
+}
+
+bool TooLong(const Drive& drive, std::uint64_t sectors) {
+  return machine::Fault("drive.limit", {drive.Name()},
+                        [&](const Options& fault) {
+                          return sectors >
+                                 static_cast<std::uint64_t>(machine::Number(fault, "sectors"));
+                        })
+      .has_value();
+}
+
+}  // namespace
+
+std::string DriveFile(const Drive& drive, const std::string& suffix) {
+  return machine::Folder() + "/disks/" + drive.Name() + "." + suffix;
+}
+
+std::uint64_t ReadSectors(Drive& drive, std::uint64_t first, std::uint64_t count,
+                          std::uint8_t* data) {
+  if (TooLong(drive, count)) return 0;
+  count = std::min(Sound(drive, "bad", first, count), Sound(drive, "badKept", first, count));
+  const std::uint64_t size = drive.SectorSize();
+  Image(UserImage(drive), O_RDONLY).Read(first * size, data, count * size);
+  Count(drive.Name(), {count * size / 512, 0, 1, 0});
+  return count;
+}
+
+std::uint64_t WriteSectors(Drive& drive, std::uint64_t first, std::uint64_t count,
+                           const std::uint8_t* data) {
+  if (TooLong(drive, count)) return 0;
+  count = Sound(drive, "badWrite", first, count);
+  const std::uint64_t size = drive.SectorSize();
+  Image(UserImage(drive), O_WRONLY | O_CREAT).Write(first * size, data, count * size);
+  Cure(drive, first, count);
+  Count(drive.Name(), {0, count * size / 512, 0, 1});
+  return count;
+}
+
+void EraseUserData(Drive& drive) {
+  Image(UserImage(drive), O_WRONLY | O_CREAT | O_TRUNC);
+  machine::Blank(drive.Name());
+}
+
+void ReadSecureImage(const Drive& drive, std::uint64_t offset, void* data, std::uint64_t length) {
+  Image(SecureImage(drive), O_RDONLY).Read(offset, static_cast<std::uint8_t*>(data), length);
+}
+
+void WriteSecureImage(const Drive& drive, std::uint64_t offset, const void* data,
+                      std::uint64_t length) {
+  Image(SecureImage(drive), O_WRONLY | O_CREAT)
+      .Write(offset, static_cast<const std::uint8_t*>(data), length);
+}
+
+void EmptySecureImage(const Drive& drive) {
+  Image(SecureImage(drive), O_WRONLY | O_CREAT | O_TRUNC);
+}
+
+// A raw read may begin and end anywhere; damage counts by whole sectors.
+std::int64_t Kind::Read(Drive& drive, std::uint64_t offset, void* data,
+                        std::uint64_t length) const {
+  const std::string area = drive["link.area"].asString();
+  const std::uint64_t end =
+      512 * (area == "user" ? drive.Number("sectors") : SecureArea::ShownSectors(drive));
+  if (offset >= end) return 0;
+  length = std::min(length, end - offset);
+  auto* bytes = static_cast<std::uint8_t*>(data);
+  if (area == "secure") {
+    ReadSecureImage(drive, offset, bytes, length);
+  } else if (area == "none") {
+    std::memset(bytes, 0, length);
+  } else {
+    if (Locked(drive)) return -EACCES;
+    const std::uint64_t size = drive.SectorSize(), first = offset / size;
+    const std::uint64_t count = (offset + length + size - 1) / size - first;
+    Bytes sectors(count * size);
+    const std::uint64_t before = offset - first * size;
+    const std::uint64_t sound = ReadSectors(drive, first, count, sectors.data()) * size;
+    if (length && sound <= before) return -EIO;
+    length = std::min(length, sound - before);
+    std::memcpy(bytes, &sectors[before], length);
+  }
+  return length;
+}
+
+}  // namespace mac::drives

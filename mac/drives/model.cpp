@@ -1,0 +1,174 @@
+#include "mac/drives/model.h"
+
+#include <openssl/sha.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <map>
+#include <stdexcept>
+
+#include "mac/drives/options.h"
+
+namespace mac::drives {
+namespace {
+
+std::map<std::string, std::unique_ptr<Kind>>& Kinds() {
+  static std::map<std::string, std::unique_ptr<Kind>> kinds;
+  return kinds;
+}
+
+Options ToOptions(const Value& value) {
+  Options options;
+  for (const auto& [key, text] : value.members()) options[key] = text.asString();
+  return options;
+}
+
+Value ToValue(const Options& options) {
+  Value value = Value::dictionary();
+  for (const auto& [key, text] : options) value.set(key, text);
+  return value;
+}
+
+// The first digits of a SHA-256 of drive and purpose.
+std::array<std::uint8_t, SHA256_DIGEST_LENGTH> Digest(const std::string& drive,
+                                                      const std::string& purpose) {
+  const std::string text = purpose + ' ' + drive;
+  std::array<std::uint8_t, SHA256_DIGEST_LENGTH> digest;
+  SHA256(reinterpret_cast<const unsigned char*>(text.data()), text.size(), digest.data());
+  return digest;
+}
+
+// `match` of a fault: the beginning of a command in hexadecimal digits.
+bool Begins(const Options& fault, const Bytes& command) {
+  const auto match = fault.find("match");
+  if (match == fault.end()) return true;
+  const std::string digits = Hex(command.data(), command.size());
+  return match->second.size() <= digits.size() &&
+         std::equal(match->second.begin(), match->second.end(), digits.begin(),
+                    [](unsigned char a, unsigned char b) { return std::toupper(a) == b; });
+}
+
+}  // namespace
+
+void Transfer::Give(const Bytes& bytes) const {
+  if (direction_ == 2)
+    std::copy_n(bytes.begin(), std::min<std::size_t>(length_, bytes.size()), data_);
+}
+
+const std::uint8_t* Transfer::Take(std::uint64_t length) const {
+  if (direction_ != 1 || length_ < length) throw Refused();
+  return data_;
+}
+
+std::uint8_t* Transfer::Room(std::uint64_t length) const {
+  if (direction_ != 2 || length_ < length) throw Refused();
+  return data_;
+}
+
+KindEntry::KindEntry(const std::string& name, std::unique_ptr<Kind> kind) {
+  Kinds()[name] = std::move(kind);
+}
+
+Drive::Drive(const std::string& name) : name_(name) {
+  machine::Read([this](machine::Database& database) { Load(database); });
+}
+
+bool Drive::Here() const { return state_["link.area"].exists(); }
+
+const Kind& Drive::Kin() const {
+  const auto kind = Kinds().find(state_["kind"].asString());
+  if (kind == Kinds().end()) throw std::runtime_error("no such kind of drive: " + name_);
+  return *kind->second;
+}
+
+std::string Drive::Option(const std::string& key) const {
+  for (const Options& options : {std::cref(options_), std::cref(defaults_)}) {
+    const auto found = options.find(key);
+    if (found != options.end()) return found->second;
+  }
+  if (key == "serial") return MadeText(name_, key, 20);
+  if (key == "msid" || key == "psid") return MadeText(name_, key, 32);
+  const std::string* common = CommonDefault(key);
+  return common ? *common : "";
+}
+
+std::int64_t Drive::Number(const std::string& key) const {
+  return machine::Number({{key, Option(key)}}, key);
+}
+
+void Drive::Load(machine::Database& database) {
+  const auto rows = database.Run("SELECT options, state FROM model WHERE drive = ?", {name_});
+  options_ = rows.empty() ? Options() : ToOptions(machine::FromJson(rows[0][0].asString()));
+  state_ = rows.empty() ? Value::dictionary() : machine::FromJson(rows[0][1].asString());
+  defaults_ = state_["kind"].exists() ? Kin().Defaults(options_) : Options();
+}
+
+void Drive::Store(machine::Database& database) const {
+  database.Run("INSERT OR REPLACE INTO model (drive, options, state) VALUES (?, ?, ?)",
+               {name_, machine::Json(ToValue(options_)), machine::Json(state_)});
+}
+
+void Drive::Change(const std::function<void()>& effect) {
+  if (changing_) return effect();
+  const Drive before = *this;
+  changing_ = true;
+  try {
+    machine::Change([&](machine::Database& database) {
+      Load(database);
+      const Options options = options_;
+      const Value state = state_;
+      effect();
+      if (options != options_ || state != state_) Store(database);
+    });
+  } catch (...) {
+    *this = before;
+    throw;
+  }
+  changing_ = false;
+}
+
+void Drive::Set(const std::string& key, Value value) {
+  if (value.exists()) return state_.set(key, std::move(value));
+  auto members = state_.members();
+  members.erase(key);
+  state_ = Value::dictionary(std::move(members));
+}
+
+void Drive::SetOption(const std::string& key, const std::string& text) {
+  options_[key] = text;
+  defaults_ = Kin().Defaults(options_);
+}
+
+void Drive::Forget(const std::string& key) { options_.erase(key); }
+
+std::uint64_t Drive::SectorSize() const { return Number("sectorSize") == 4096 ? 4096 : 512; }
+
+std::uint64_t Drive::Sectors() const { return Number("sectors") * 512 / SectorSize(); }
+
+std::optional<Options> Fault(const Drive& drive, const std::string& point, const Bytes& command) {
+  return machine::Fault(point, {drive.Name()},
+                        [&](const Options& fault) { return Begins(fault, command); });
+}
+
+std::optional<Options> FaultOf(const Drive& drive, const std::string& point, const std::string& key,
+                               const std::string& value) {
+  return machine::Fault(point, {drive.Name()}, [&](const Options& fault) {
+    const auto found = fault.find(key);
+    return found != fault.end() && (value.empty() || found->second == value);
+  });
+}
+
+std::string MadeText(const std::string& drive, const std::string& purpose, std::size_t length) {
+  static constexpr char kLetters[] = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";  // 32, none mistaken
+  const auto digest = Digest(drive, purpose);
+  std::string text;
+  for (std::size_t i = 0; i < length; ++i) text += kLetters[digest[i % digest.size()] % 32];
+  return text;
+}
+
+std::uint64_t WorldWideName(const std::string& drive) {
+  return (Big(Digest(drive, "name").data(), 8) & 0x0FFFFFFFFFFFFFFF) | 0x3000000000000000;
+}
+
+}  // namespace mac::drives
