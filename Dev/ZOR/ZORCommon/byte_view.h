@@ -1,0 +1,45 @@
+// Bytes that came from a drive. Reading past their end gives 0, so a short answer is never a crash.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+class ByteView {
+ public:
+  ByteView(const uint8_t* data, size_t length) : data_(data), length_(data ? length : 0) {}
+  explicit ByteView(const std::vector<uint8_t>& bytes) : ByteView(bytes.data(), bytes.size()) {}
+
+  size_t size() const { return length_; }
+  const uint8_t* begin() const { return data_; }
+  const uint8_t* end() const { return data_ + length_; }
+
+  uint8_t operator[](size_t at) const { return at < length_ ? data_[at] : 0; }
+  bool Bit(size_t at, unsigned bit) const { return (*this)[at] >> bit & 1; }
+
+  uint16_t Little16(size_t at) const { return static_cast<uint16_t>(Little(at, 2)); }
+  uint32_t Little32(size_t at) const { return static_cast<uint32_t>(Little(at, 4)); }
+  uint64_t Little64(size_t at) const { return Little(at, 8); }
+  uint16_t Big16(size_t at) const {
+    return static_cast<uint16_t>((*this)[at] << 8 | (*this)[at + 1]);
+  }
+  uint32_t Big32(size_t at) const { return uint32_t{Big16(at)} << 16 | Big16(at + 2); }
+  uint64_t Big64(size_t at) const { return uint64_t{Big32(at)} << 32 | Big32(at + 4); }
+
+  // At most `length` bytes from `at` on.
+  ByteView Part(size_t at, size_t length) const {
+    if (at >= length_) return ByteView(nullptr, 0);
+    return ByteView(data_ + at, length < length_ - at ? length : length_ - at);
+  }
+
+ private:
+  uint64_t Little(size_t at, int bytes) const {
+    uint64_t value = 0;
+    for (int i = bytes - 1; i >= 0; --i) value = value << 8 | (*this)[at + i];
+    return value;
+  }
+
+  const uint8_t* data_;
+  size_t length_;
+};

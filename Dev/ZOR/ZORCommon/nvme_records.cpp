@@ -1,0 +1,38 @@
+#include "Dev/ZOR/ZORCommon/nvme_records.h"
+
+#include <cstddef>
+
+std::vector<uint8_t> NVMeAdminCommandSet::ToRawSQE() const {
+  std::vector<uint8_t> entry(64);
+  const auto put = [&entry](size_t at, uint64_t value, int bytes) {
+    for (int i = 0; i < bytes; ++i) entry[at + i] = static_cast<uint8_t>(value >> 8 * i);
+  };
+  put(0, (OPC & 0xFF) | (PSDT & 3) << 14 | uint32_t{CID} << 16, 4);
+  put(4, NSID, 4);
+  put(16, MPTR, 8);
+  put(24, PRP1, 8);
+  put(32, PRP2, 8);
+  put(40, CDW10, 4);
+  put(44, CDW11, 4);
+  put(48, CDW12, 4);
+  put(52, CDW13, 4);
+  put(56, CDW14, 4);
+  put(60, CDW15, 4);
+  return entry;
+}
+
+NVMeCQE& NVMeCQE::MakeCQE(const uint32_t* dwords) {
+  const uint32_t status = dwords[3];
+  DW0 = dwords[0];
+  DW1 = 0;
+  SQID = static_cast<uint16_t>(dwords[2] >> 16);
+  SQHD = static_cast<uint16_t>(dwords[2]);
+  DNR = status >> 31 & 1;
+  M = status >> 30 & 1;
+  CRD = static_cast<uint8_t>(status >> 28 & 3);
+  SCT = status >> 25 & 7;
+  SCG = SCC = status >> 17 & 0xFF;
+  P = status >> 16 & 1;
+  CID = static_cast<uint16_t>(status);
+  return *this;
+}
