@@ -30,6 +30,12 @@ const std::string* CommonDefault(const std::string& key) {
   return found == kDefaults.end() ? nullptr : &found->second;
 }
 
+std::vector<std::string> CommonOptions() {
+  std::vector<std::string> keys;
+  for (const auto& [key, text] : kDefaults) keys.push_back(key);
+  return keys;
+}
+
 bool IsStateOption(const std::string& key) {
   return key == "mode" || key == "password" || key == "name" || key == "area";
 }

@@ -9,6 +9,8 @@ namespace mac::drives {
 // Null: no drive has this option.
 const std::string* CommonDefault(const std::string& key);
 
+std::vector<std::string> CommonOptions();  // the keys of all that have one
+
 // Options that become state when they are set, and are shown from it.
 bool IsStateOption(const std::string& key);
 

@@ -1,0 +1,95 @@
+// Words of the control command that act on modelled drives.
+
+#include "mac/control/words.h"
+
+#include <fstream>
+#include <stdexcept>
+
+#include "mac/drives/configure.h"
+#include "mac/drives/firmware.h"
+#include "mac/drives/medium.h"
+#include "mac/drives/options.h"
+#include "mac/drives/trace.h"
+
+namespace mac::drives {
+namespace {
+
+using control::Arguments;
+
+const std::string& Argument(const Arguments& arguments, std::size_t place, const char* usage) {
+  if (place >= arguments.words.size()) throw std::runtime_error(std::string("usage: ") + usage);
+  return arguments.words[place];
+}
+
+Drive Named(const Arguments& arguments, const char* usage) {
+  Drive drive(Argument(arguments, 0, usage));
+  if (!drive["kind"].exists()) throw std::runtime_error("no such drive: " + drive.Name());
+  return drive;
+}
+
+Value Show(const Drive& drive) {
+  Value options = Value::dictionary();
+  for (const std::string& key : CommonOptions()) {
+    if (!IsStateOption(key)) options.set(key, drive.Option(key));
+  }
+  for (const auto& [key, text] : drive.Given()) options.set(key, text);
+  Value report = Value::dictionary({{"drive", drive.Name()},
+                                    {"kind", drive["kind"]},
+                                    {"attached", drive.Here()},
+                                    {"options", options},
+                                    {"received", drive["link.firmware"].asInt()}});
+  drive.Kin().Describe(drive, report);
+  return report;
+}
+
+Value SetAndShow(const Arguments& arguments) {
+  Drive drive = Named(arguments, "drive DRIVE [KEY=VALUE...]");
+  for (const auto& [key, text] : arguments.options) {
+    if (!CommonDefault(key) && key.compare(0, 6, "smart.") != 0) {
+      throw std::runtime_error("drives have no option " + key);
+    }
+  }
+  if (!arguments.options.empty()) drive.Change([&] { Configure(drive, arguments.options); });
+  return Show(drive);
+}
+
+Value Power(const Arguments& arguments) {
+  constexpr char kUsage[] = "power DRIVE STATE";
+  Drive drive = Named(arguments, kUsage);
+  const std::int64_t state = machine::Number({{"state", Argument(arguments, 1, kUsage)}}, "state");
+  drive.Change([&] { drive.Set("link.power", state); });
+  return state;
+}
+
+// Six hexadecimal digits are the version of a bridge, any other text is a drive's revision.
+Bytes Revision(const std::string& text) {
+  Bytes revision(8, ' ');
+  if (text.size() == 6 && text.find_first_not_of("0123456789ABCDEFabcdef") == text.npos) {
+    PutBig(revision.data(), 3, std::stoul(text, nullptr, 16));
+  } else {
+    PutText(revision.data(), revision.size(), text);
+  }
+  return revision;
+}
+
+Value WriteFirmware(const Arguments& arguments) {
+  constexpr char kUsage[] = "firmware FILE REVISION BYTES";
+  const std::string& path = Argument(arguments, 0, kUsage);
+  const Bytes revision = Revision(Argument(arguments, 1, kUsage));
+  const std::int64_t length = machine::Number({{"bytes", Argument(arguments, 2, kUsage)}}, "bytes");
+  const Bytes image = MakeFirmware(revision, length);
+  std::ofstream file(path, std::ios::binary);
+  file.write(reinterpret_cast<const char*>(image.data()), image.size());
+  if (!file.flush()) throw std::runtime_error("cannot write " + path);
+  return path;
+}
+
+Value ShowTrace(const Arguments& arguments) {
+  return Trace(Named(arguments, "trace DRIVE").Name());
+}
+
+const control::Words kWords = {
+    {"drive", SetAndShow}, {"power", Power}, {"firmware", WriteFirmware}, {"trace", ShowTrace}};
+
+}  // namespace
+}  // namespace mac::drives
