@@ -9,17 +9,16 @@
 
 namespace mac::control {
 
-// What follows the command's first word, split: KEY is letters, digits and full stops, any other
-// text a word.
+// What follows the word, split: KEY is letters, digits and full stops, any other text a word.
 struct Arguments {
   std::vector<std::string> words;
   machine::Options options;
 };
 
-// What it returns is printed as JSON; a std::runtime_error's text goes to standard error, with
-// status 1.
+// What it returns is printed as JSON (Missing: nothing is printed); a std::runtime_error's text
+// goes to standard error, with status 1.
 struct Word {
-  std::string name;
+  std::string name;  // one word or two: "attach", "show disks"
   Value (*run)(const Arguments&);
 };
 

@@ -8,7 +8,10 @@
 namespace mac::machine {
 
 // Inside a change: `work` becomes due after this time of the machine's clock; a reboot makes all
-// due.
+// due. Noted by a piece of work, it counts from when that was due. After 0 ms means: as soon as
+// this change stands, before the outermost Change returns, and even if this process dies in
+// between. So what must follow a commit (a folder renamed) is such work, written so that it may run
+// twice.
 void Later(Milliseconds after, const std::string& work, const Value& data);
 
 // Names a kind of work, once, in a source file of the part that it belongs to. Runs inside a

@@ -1,6 +1,8 @@
 // The machine's state: settings, changes, events and faults. One folder is one Mac, shared by any
 // number of processes; the environment variable MAC_MACHINE names it. Changes nest, and nobody
-// waits inside one.
+// waits inside one. An exception undoes its own change and, if it goes on, those around it.
+//
+// What is looked up often is kept in memory, see copy.h. What happens later: agenda.h.
 
 #pragma once
 
@@ -27,7 +29,7 @@ std::string Folder();
 void Read(const std::function<void(Database&)>&);    // due work, then one read transaction
 void Change(const std::function<void(Database&)>&);  // due work, then one write transaction
 bool Await(const std::function<bool()>& holds,
-           Milliseconds limit);  // looks anew at each `tick`; limit as AwaitOther
+           Milliseconds limit);  // looks anew at each event, key, record; limit as AwaitOther
 
 struct News {
   std::string kind, subject;

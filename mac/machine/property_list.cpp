@@ -11,7 +11,7 @@
 namespace mac {
 namespace {
 
-const Value kMissing;
+const Value& kMissing = *new Value;
 constexpr int kNoPropertyList = 3840;
 
 }  // namespace
@@ -104,25 +104,38 @@ std::size_t Value::size() const {
   }
 }
 
-const Value& Value::operator[](const std::string& key) const {
+const Value& Value::operator[](const std::string& key) const& {
   auto found = members().find(key);
   return found == members().end() ? kMissing : found->second;
 }
 
-const Value& Value::operator[](std::size_t index) const {
+const Value& Value::operator[](std::size_t index) const& {
   return index < items().size() ? items()[index] : kMissing;
 }
 
-const std::vector<Value>& Value::items() const {
+const std::vector<Value>& Value::items() const& {
   static const auto& kNone = *new std::vector<Value>;
   auto items = std::get_if<std::vector<Value>>(&content_);
   return items ? *items : kNone;
 }
 
-const std::map<std::string, Value>& Value::members() const {
+const std::map<std::string, Value>& Value::members() const& {
   static const auto& kNone = *new std::map<std::string, Value>;
   auto members = std::get_if<std::map<std::string, Value>>(&content_);
   return members ? *members : kNone;
+}
+
+Value Value::operator[](const std::string& key) && { return std::as_const(*this)[key]; }
+Value Value::operator[](std::size_t index) && { return std::as_const(*this)[index]; }
+
+std::vector<Value> Value::items() && {
+  auto items = std::get_if<std::vector<Value>>(&content_);
+  return items ? std::move(*items) : std::vector<Value>();
+}
+
+std::map<std::string, Value> Value::members() && {
+  auto members = std::get_if<std::map<std::string, Value>>(&content_);
+  return members ? std::move(*members) : std::map<std::string, Value>();
 }
 
 void Value::set(const std::string& key, Value value) {

@@ -4,8 +4,10 @@
 
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
+#include <cstdint>
 #include <mutex>
 
 namespace mac {
@@ -29,5 +31,53 @@ bool AwaitOther(std::condition_variable&, std::unique_lock<std::mutex>&,
 
 // Real time until Uptime() reaches `moment`; 0: it has. For loops that also watch a file.
 std::chrono::milliseconds RealTimeUntil(std::chrono::microseconds moment);
+
+// The end of a wait: a moment of the machine's clock that a reboot doesn't move, and not before
+// `patience` of real time has passed.
+class Deadline {
+ public:
+  explicit Deadline(std::chrono::milliseconds limit, std::chrono::milliseconds patience = {});
+  // Real time that is left while the clock runs as it does now; 0: it has passed; max(): for ever.
+  std::chrono::microseconds Left() const;
+
+ private:
+  std::int64_t machine_, host_;  // microseconds
+};
+
+namespace clock_inside {
+
+constexpr std::chrono::milliseconds kPatience{2000};
+constexpr std::chrono::microseconds kLook{
+    10'000};  // how soon a waiting thread sees the clock moved
+
+template <class Ready>
+bool Wait(std::condition_variable& changed, std::unique_lock<std::mutex>& lock, Deadline deadline,
+          Ready ready) {
+  while (!ready()) {
+    std::chrono::microseconds left = deadline.Left();
+    if (left == std::chrono::microseconds::max()) {
+      changed.wait(lock);
+    } else if (left.count() == 0) {
+      return ready();
+    } else {
+      changed.wait_for(lock, std::min(left, kLook));
+    }
+  }
+  return true;
+}
+
+}  // namespace clock_inside
+
+template <class Ready>
+bool WaitFor(std::condition_variable& changed, std::unique_lock<std::mutex>& lock,
+             std::chrono::milliseconds limit, Ready ready) {
+  return clock_inside::Wait(changed, lock, Deadline(limit), ready);
+}
+
+template <class Ready>
+bool AwaitOther(std::condition_variable& changed, std::unique_lock<std::mutex>& lock,
+                std::chrono::milliseconds limit, Ready ready) {
+  return clock_inside::Wait(changed, lock, Deadline(limit, clock_inside::kPatience), ready);
+}
 
 }  // namespace mac

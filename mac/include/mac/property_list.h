@@ -35,10 +35,15 @@ class Value {  // copies are deep
   double asReal() const;
   std::string asString() const;  // a text; of data all bytes
   std::size_t size() const;
-  const Value& operator[](const std::string& key) const;  // Missing when absent
-  const Value& operator[](std::size_t index) const;       // Missing beyond the end
-  const std::vector<Value>& items() const;
-  const std::map<std::string, Value>& members() const;
+  const Value& operator[](const std::string& key) const&;  // Missing when absent
+  const Value& operator[](std::size_t index) const&;       // Missing beyond the end
+  const std::vector<Value>& items() const&;
+  const std::map<std::string, Value>& members() const&;
+  // Of a temporary the parts come as values, so that a loop over them outlives it.
+  Value operator[](const std::string& key) &&;
+  Value operator[](std::size_t index) &&;
+  std::vector<Value> items() &&;
+  std::map<std::string, Value> members() &&;
   void set(const std::string& key, Value);
   void add(Value);
   bool operator==(const Value&) const;

@@ -1,0 +1,291 @@
+// The machine as a whole, seen from outside: its life, clock, keys, faults, events and records.
+#include "mac/control/control.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <ctime>
+#include <random>
+#include <stdexcept>
+#include <utility>
+
+#include "mac/control/words.h"
+#include "mac/machine/create.h"
+#include "mac/machine/data.h"
+#include "mac/machine/pulse.h"
+#include "mac/machine/texts.h"
+#include "mac/machine/transaction.h"
+
+namespace mac::control {
+
+using machine::Database;
+using machine::Rate;
+using machine::Row;
+
+// --- Machines ------------------------------------------------------------------------------------
+
+TestMachine::TestMachine(const std::vector<std::string>& drives) {
+  static bool made = false;
+  if (std::exchange(made, true)) throw std::logic_error("this process has its machine already");
+  std::string folder =
+      "/tmp/mac-" + std::to_string(getpid()) + "-" + std::to_string(std::random_device()());
+  machine::RemoveLostVolumes();
+  machine::Create(folder, drives);
+  setenv("MAC_MACHINE", folder.c_str(), 1);
+  machine::Read([](Database&) {});  // the drives arrive
+}
+
+TestMachine::~TestMachine() { machine::End(); }
+
+namespace {
+
+std::string Only(const Arguments& arguments, const char* what) {
+  if (arguments.words.size() != 1) throw std::runtime_error(std::string("one ") + what);
+  return arguments.words[0];
+}
+
+Value New(const Arguments& arguments) {
+  if (arguments.words.empty()) throw std::runtime_error("new FOLDER [DRIVE...]");
+  machine::RemoveLostVolumes();
+  const std::string& folder = arguments.words[0];
+  machine::Create(folder, {arguments.words.begin() + 1, arguments.words.end()});
+  setenv("MAC_MACHINE", folder.c_str(), 1);
+  machine::Read([](Database&) {});
+  return {};
+}
+
+Value End(const Arguments& arguments) {
+  std::string folder = Only(arguments, "FOLDER");
+  if (access((folder + "/machine.db").c_str(), F_OK) != 0) {
+    throw std::runtime_error("no machine in " + folder);
+  }
+  setenv("MAC_MACHINE", folder.c_str(), 1);
+  machine::End();
+  return {};
+}
+
+}  // namespace
+
+// --- Clock ---------------------------------------------------------------------------------------
+
+namespace {
+
+void ChangeRate(const std::function<void(Rate&)>& change) {
+  machine::Change([&](Database&) {
+    Rate rate = machine::CurrentRate();
+    std::int64_t host = machine::HostTicks();
+    rate.ticks += (host - rate.host) * rate.speed;
+    rate.host = host;
+    change(rate);
+    machine::SetRate(rate);
+  });
+  machine::Read([](Database&) {});  // what has become due
+}
+
+// Seconds since 1970, or a date such as 2026-01-31T12:00:00 in UTC.
+Time ReadTime(const std::string& text) {
+  if (auto seconds = machine::RealNumber(text)) {
+    return Time(std::chrono::microseconds(static_cast<std::int64_t>(*seconds * 1e6)));
+  }
+  std::tm parts{};
+  const char* rest = strptime(text.c_str(), "%Y-%m-%dT%H:%M:%S", &parts);
+  if (!rest || (*rest && std::string(rest) != "Z")) throw std::runtime_error("no time: " + text);
+  return std::chrono::time_point_cast<std::chrono::microseconds>(
+      std::chrono::system_clock::from_time_t(timegm(&parts)));
+}
+
+double Decimal(const Arguments& arguments, const char* what) {
+  auto number = machine::RealNumber(Only(arguments, what));
+  if (!number) throw std::runtime_error(std::string("one ") + what);
+  return *number;
+}
+
+Value ClockAdvance(const Arguments& arguments) {
+  AdvanceClock(std::chrono::milliseconds(
+      static_cast<std::int64_t>(Decimal(arguments, "number of SECONDS") * 1000)));
+  return {};
+}
+
+Value ClockSet(const Arguments& arguments) {
+  SetClock(ReadTime(Only(arguments, "TIME")));
+  return {};
+}
+
+Value RebootWord(const Arguments&) {
+  Reboot();
+  return {};
+}
+
+Value ClockSpeed(const Arguments& arguments) {
+  SetClockSpeed(static_cast<int>(Decimal(arguments, "FACTOR")));
+  return {};
+}
+
+}  // namespace
+
+void AdvanceClock(std::chrono::milliseconds time) {
+  ChangeRate([&](Rate& rate) { rate.ticks += time.count() * 1000; });
+}
+
+void SetClock(Time time) {
+  ChangeRate([&](Rate& rate) { rate.wall = time.time_since_epoch().count() - rate.ticks; });
+}
+
+void SetClockSpeed(int factor) {
+  if (factor < 1 || factor > 1000) throw std::runtime_error("the clock runs 1 to 1000 times");
+  ChangeRate([&](Rate& rate) { rate.speed = factor; });
+}
+
+void Reboot() { machine::Reboot(); }
+
+// --- Keys ----------------------------------------------------------------------------------------
+
+namespace {
+
+// `text` as what the key's default is, if it can be that: "14.10" stays a version.
+Value Typed(const std::string& text, const Value& like) {
+  if (text == "none") return {};
+  if (text[0] == '{' || text[0] == '[') return machine::FromJson(text);
+  if (like.kind() == Value::Bool && (text == "true" || text == "false")) return text == "true";
+  auto number = machine::RealNumber(text);
+  if (!number) return text;
+  if (like.kind() == Value::Bool && (*number == 0 || *number == 1)) return *number == 1;
+  if (like.kind() == Value::Real) return *number;
+  if (like.kind() == Value::Integer) return machine::FromJson(text);
+  return text;
+}
+
+Value SetKey(const Arguments& arguments) {
+  std::string key, text;
+  if (arguments.words.size() == 2) {
+    key = arguments.words[0], text = arguments.words[1];
+  } else if (arguments.words.size() == 1 && arguments.options.size() == 1) {  // a value with "="
+    const auto& [name, value] = *arguments.options.begin();
+    key = arguments.words[0], text = name + "=" + value;
+  } else {
+    throw std::runtime_error("set KEY VALUE");
+  }
+  machine::Set(key, Typed(text, machine::FromJson(machineDefaultsText)[key]));
+  return {};
+}
+
+}  // namespace
+
+// --- Faults --------------------------------------------------------------------------------------
+
+namespace {
+
+Value FaultOff(const Arguments& arguments) {
+  machine::Change([&](Database& database) {
+    if (arguments.words.empty()) database.Run("DELETE FROM fault");
+    for (const auto& point : arguments.words) {
+      database.Run("DELETE FROM fault WHERE point = ?", {point});
+    }
+    machine::WakeOthersAfterwards();
+  });
+  return {};
+}
+
+Value SetFault(const Arguments& arguments) {
+  if (arguments.words.empty()) throw std::runtime_error("fault POINT [WORD...] [KEY=VALUE...]");
+  machine::Options parameters = arguments.options;
+  Value hits = machine::Number(parameters, "times", 1);
+  if (parameters["times"] == "always") hits = {};
+  std::int64_t skip = machine::Number(parameters, "skip");
+  parameters.erase("times");
+  parameters.erase("skip");
+  Value words = Value::array(), members = Value::dictionary();
+  for (auto word = arguments.words.begin() + 1; word != arguments.words.end(); ++word) {
+    words.add(*word);
+  }
+  for (const auto& [key, value] : parameters) members.set(key, value);
+  machine::Change([&](Database& database) {
+    database.Run("INSERT INTO fault (point, words, parameters, skip, hits) VALUES (?, ?, ?, ?, ?)",
+                 {arguments.words[0], words, members, skip, hits});
+    machine::WakeOthersAfterwards();
+  });
+  return {};
+}
+
+}  // namespace
+
+// --- What there is to see ------------------------------------------------------------------------
+
+namespace {
+
+// The rows as dictionaries; the columns in `json` are read.
+Value Table(const std::string& name, const std::vector<std::string>& columns,
+            const std::vector<std::string>& json) {
+  std::string list;
+  for (const std::string& column : columns) list += (list.empty() ? "" : ", ") + column;
+  Value table = Value::array();
+  machine::Read([&](Database& database) {
+    for (const Row& row : database.Run("SELECT " + list + " FROM " + name + " ORDER BY id")) {
+      Value line = Value::dictionary();
+      for (std::size_t i = 0; i < columns.size(); ++i) {
+        bool read = std::find(json.begin(), json.end(), columns[i]) != json.end();
+        line.set(columns[i], read ? machine::FromJson(row[i].asString()) : row[i]);
+      }
+      table.add(line);
+    }
+  });
+  return table;
+}
+
+Value ShowEvents(const Arguments&) {
+  return Table("event", {"id", "time", "kind", "subject", "data"}, {"data"});
+}
+
+Value ShowFaults(const Arguments&) {
+  return Table("fault", {"point", "words", "parameters", "skip", "hits"}, {"words", "parameters"});
+}
+
+Value ShowRecords(const Arguments& arguments) {
+  return Value::array(Records(Only(arguments, "KIND")));
+}
+
+const Words kWords = {
+    {"new", New},
+    {"end", End},
+    {"clock advance", ClockAdvance},
+    {"clock set", ClockSet},
+    {"clock speed", ClockSpeed},
+    {"reboot", RebootWord},
+    {"set", SetKey},
+    {"fault", SetFault},
+    {"fault off", FaultOff},
+    {"show events", ShowEvents},
+    {"show faults", ShowFaults},
+    {"records", ShowRecords},
+};
+
+}  // namespace
+
+std::vector<Value> Records(const std::string& kind) {
+  std::vector<Value> records;
+  machine::Read([&](Database& database) {
+    for (const Row& row :
+         database.Run("SELECT members FROM record WHERE kind = ? ORDER BY id", {kind})) {
+      records.push_back(machine::FromJson(row[0].asString()));
+    }
+  });
+  return records;
+}
+
+std::optional<Value> AwaitRecord(const std::string& kind,
+                                 const std::function<bool(const Value&)>& fits,
+                                 std::chrono::milliseconds limit) {
+  std::optional<Value> found;
+  machine::Await(
+      [&] {
+        for (const Value& record : Records(kind)) {
+          if (!fits || fits(record)) return found = record, true;
+        }
+        return false;
+      },
+      limit);
+  return found;
+}
+
+}  // namespace mac::control

@@ -1,0 +1,59 @@
+// A part of the state that is kept in memory and read anew only when the state has moved. While it
+// has not, a look costs less than a microsecond.
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "mac/machine/database.h"
+#include "mac/machine/machine.h"
+
+namespace mac::machine {
+
+// Which state this thread sees. Inside a change each write makes another one.
+struct Mark {
+  Head head{};
+  std::int64_t inside = -1;
+  bool operator==(const Mark& other) const { return head == other.head && inside == other.inside; }
+};
+Mark CurrentMark();
+void DoDueWork();                                            // nothing inside a transaction
+void ReadAsItStands(const std::function<void(Database&)>&);  // without due work
+
+// static Copy<Tree> tree(ReadTree);  ...  tree.Get()->...
+// Any thread may look; inside a transaction it sees what that transaction sees.
+template <class Content>
+class Copy {
+ public:
+  explicit Copy(Content (*read)(Database&)) : read_(read) {}
+
+  std::shared_ptr<const Content> Get() {
+    DoDueWork();
+    return AsItStands();
+  }
+
+  std::shared_ptr<const Content> AsItStands() {
+    Mark mark = CurrentMark();
+    {
+      std::lock_guard lock(mutex_);
+      if (content_ && mark == mark_) return content_;
+    }
+    std::shared_ptr<const Content> content;
+    ReadAsItStands([&](Database& database) {
+      mark = CurrentMark();
+      content = std::make_shared<const Content>(read_(database));
+    });
+    std::lock_guard lock(mutex_);
+    content_ = content;
+    mark_ = mark;
+    return content;
+  }
+
+ private:
+  Content (*read_)(Database&);
+  std::mutex mutex_;
+  std::shared_ptr<const Content> content_;
+  Mark mark_;
+};
+
+}  // namespace mac::machine

@@ -1,1 +1,0 @@
-#include "mac/machine/machine.h"

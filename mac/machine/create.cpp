@@ -1,0 +1,200 @@
+#include "mac/machine/create.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <regex>
+#include <stdexcept>
+#include <thread>
+
+#include "mac/machine/agenda.h"
+#include "mac/machine/data.h"
+#include "mac/machine/database.h"
+#include "mac/machine/pulse.h"
+#include "mac/machine/transaction.h"
+#include "mac/process.h"
+
+namespace mac::machine {
+namespace fs = std::filesystem;
+namespace {
+
+// The start-up disk's own folders, below root/.
+constexpr const char* kRoot[] = {
+    "Applications",
+    "Library/Application Support",
+    "System/Volumes/Data",
+    "Users/first/Library/Application Support",
+    "Users/second/Library/Application Support",
+};
+
+class FileLock {
+ public:
+  explicit FileLock(const std::string& path)
+      : file_(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
+    if (file_ < 0 || flock(file_, LOCK_EX) != 0) throw std::runtime_error("cannot lock " + path);
+  }
+  ~FileLock() { close(file_); }
+  FileLock(const FileLock&) = delete;
+  FileLock& operator=(const FileLock&) = delete;
+
+ private:
+  int file_;
+};
+
+std::string DefaultFolder() {
+  const char* home = std::getenv("HOME");
+  return std::string(home && *home ? home : "/tmp") + "/.mac-machine";
+}
+
+// Paths below the folder are pasted into shell texts, and callers cut paths at such names.
+void CheckPath(const std::string& folder) {
+  static const std::regex kSound("/[A-Za-z0-9/._-]+");
+  static const std::regex kCut(".*/(Library|Volumes|System|Applications)(/.*)?");
+  if (!std::regex_match(folder, kSound) || std::regex_match(folder, kCut)) {
+    throw std::runtime_error("a machine cannot lie in " + folder);
+  }
+}
+
+std::string NewTag() {
+  constexpr char kSigns[] = "abcdefghijklmnopqrstuvwxyz0123456789";
+  std::random_device random;
+  std::string tag;
+  for (int i = 0; i < 4; ++i) tag += kSigns[random() % (sizeof kSigns - 1)];
+  return tag;
+}
+
+void FillDatabase(const std::string& path, const std::string& folder,
+                  const std::vector<std::string>& drives) {
+  Value names = Value::array();
+  for (const std::string& drive : drives) names.add(drive);
+  std::string tag = NewTag();
+  Connection database(path);
+  database.Script("BEGIN");
+  database.Script(machineSchemaText);
+  auto set = [&](const char* key, const Value& value) {
+    database.Run("INSERT INTO setting VALUES (?, ?)", {key, Json(value)});
+  };
+  set("tag", tag);
+  set("mount.suffix", folder == DefaultFolder() ? "" : "." + tag);
+  database.Run("INSERT INTO agenda (due, work, data) VALUES (?, 'first drives', ?)",
+               {kFirstUptime, names});
+  database.Script("COMMIT");
+}
+
+// The host has restarted, and the machine with it: all that was to happen later is due.
+void RestartWithHost(const std::string& folder) {
+  FileLock lock(folder + ".lock");
+  if (!HostHasRestarted(folder + "/clock")) return;
+  Connection(folder + "/machine.db").Run("UPDATE agenda SET due = 0", {});
+  WritePulse(folder + "/clock.new");
+  fs::rename(folder + "/clock.new", folder + "/clock");
+}
+
+// The process and those that started it.
+std::vector<pid_t> Ancestry(pid_t process) {
+  std::vector<pid_t> line;
+  while (process > 1) {
+    line.push_back(process);
+    std::string stat;
+    std::getline(std::ifstream("/proc/" + std::to_string(process) + "/stat"), stat);
+    std::size_t name = stat.rfind(") ");
+    process = name == std::string::npos ? 0 : std::atoi(stat.c_str() + name + 4);
+  }
+  return line;
+}
+
+void EndPrograms() {
+  std::vector<pid_t> spared = Ancestry(getpid());
+  auto others = [&] {
+    std::vector<pid_t> processes = proc_listpids();
+    processes.erase(std::remove_if(processes.begin(), processes.end(),
+                                   [&](pid_t process) {
+                                     return std::count(spared.begin(), spared.end(), process);
+                                   }),
+                    processes.end());
+    return processes;
+  };
+  auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+  for (auto left = others(); !left.empty() && std::chrono::steady_clock::now() < limit;
+       left = others()) {
+    for (pid_t process : left) kill(process, SIGKILL);
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
+}
+
+std::vector<std::function<void()>>& RebootWork() {
+  static auto& work = *new std::vector<std::function<void()>>;
+  return work;
+}
+
+const Work kFirstDrives("first drives", [](const Value& names) {
+  std::vector<std::string> drives;
+  for (const Value& name : names.items()) drives.push_back(name.asString());
+  MakeDrives(drives);
+});
+
+}  // namespace
+
+std::string UsedMachine() {
+  const char* named = std::getenv("MAC_MACHINE");
+  std::string folder = named && *named ? named : DefaultFolder();
+  Create(folder);
+  if (HostHasRestarted(folder + "/clock")) RestartWithHost(folder);
+  return folder;
+}
+
+void Create(const std::string& folder, const std::vector<std::string>& drives) {
+  if (fs::exists(folder + "/machine.db")) return;
+  CheckPath(folder);
+  fs::create_directories(fs::path(folder).parent_path());
+  FileLock lock(folder + ".lock");
+  if (fs::exists(folder + "/machine.db")) return;
+  std::string beside = folder + ".new";
+  fs::remove_all(beside);
+  for (const char* part : {"disks", "log"}) fs::create_directories(beside + "/" + part);
+  for (const char* part : kRoot) fs::create_directories(beside + "/root/" + part);
+  WritePulse(beside + "/clock");
+  FillDatabase(beside + "/machine.db", folder, drives);
+  fs::rename(beside, folder);
+}
+
+void End() {
+  std::string folder = Folder();
+  std::string tag = Tag();
+  EndPrograms();
+  RemoveVolumes(tag);
+  fs::remove_all(folder);
+  fs::remove(folder + ".lock");
+}
+
+void Reboot() {
+  EndPrograms();
+  Change([](Database& database) {
+    Rate rate = CurrentRate();
+    rate.boot = Ticks();
+    SetRate(rate);
+    database.Run("UPDATE agenda SET due = 0");
+    for (const auto& work : RebootWork()) work();
+    DoDueWorkAfterwards();
+  });
+}
+
+AtReboot::AtReboot(std::function<void()> work) { RebootWork().push_back(std::move(work)); }
+
+std::string Tag() { return Setting("tag").asString(); }
+std::string MountSuffix() { return Setting("mount.suffix").asString(); }
+
+__attribute__((weak)) void MakeDrives(const std::vector<std::string>&) {}
+__attribute__((weak)) void RemoveVolumes(const std::string&) {}
+__attribute__((weak)) void RemoveLostVolumes() {}
+
+}  // namespace mac::machine
+
+__attribute__((weak)) std::vector<pid_t> mac::proc_listpids(std::optional<uid_t>) { return {}; }

@@ -1,0 +1,130 @@
+// Keys, faults and records of the machine.
+#include <algorithm>
+#include <cstdlib>
+
+#include "mac/machine/core.h"
+#include "mac/machine/data.h"
+#include "mac/machine/texts.h"
+#include "mac/machine/transaction.h"
+
+namespace mac::machine {
+namespace {
+
+Core ReadCore(Database& database) {
+  Core core;
+  for (const Row& row : database.Run("SELECT key, value FROM setting")) {
+    core.settings[row[0].asString()] = FromJson(row[1].asString());
+  }
+  for (const Row& row :
+       database.Run("SELECT id, point, words, parameters, skip, hits FROM fault ORDER BY id")) {
+    FaultRow fault{row[0].asInt(), row[1].asString(), {}, {}, row[4].asInt(), !row[5].exists()};
+    for (const Value& word : FromJson(row[2].asString()).items()) {
+      fault.words.push_back(word.asString());
+    }
+    const Value parameters = FromJson(row[3].asString());
+    for (const auto& [key, value] : parameters.members()) fault.parameters[key] = value.asString();
+    core.faults.push_back(std::move(fault));
+  }
+  if (Value due = database.Run("SELECT min(due) FROM agenda")[0][0]; due.exists()) {
+    core.due = due.asInt();
+  }
+  return core;
+}
+
+bool Fits(const FaultRow& fault, const std::string& point, const std::vector<std::string>& words,
+          const std::function<bool(const Options&)>& fits) {
+  return fault.point == point &&
+         std::all_of(fault.words.begin(), fault.words.end(),
+                     [&](const std::string& word) {
+                       return std::find(words.begin(), words.end(), word) != words.end();
+                     }) &&
+         (!fits || fits(fault.parameters));
+}
+
+// Counts a hit. False: the fault lets this one go, or another process has used it up.
+bool Hit(const FaultRow& fault) {
+  if (fault.always && fault.skip == 0) return true;
+  bool hit = false;
+  Change([&](Database& database) {
+    bool skipped =
+        !database
+             .Run("UPDATE fault SET skip = skip - 1 WHERE id = ? AND skip > 0 RETURNING id",
+                  {fault.id})
+             .empty();
+    if (skipped) return;
+    hit = !database.Run("UPDATE fault SET hits = hits - 1 WHERE id = ? RETURNING id", {fault.id})
+               .empty();
+    database.Run("DELETE FROM fault WHERE id = ? AND hits <= 0", {fault.id});
+  });
+  return hit;
+}
+
+}  // namespace
+
+Copy<Core>& TheCore() {
+  static auto& core = *new Copy<Core>(ReadCore);
+  return core;
+}
+
+Value Setting(const std::string& key) {
+  static const Value& defaults = *new Value(FromJson(machineDefaultsText));
+  auto core = TheCore().Get();
+  auto found = core->settings.find(key);
+  return found == core->settings.end() ? defaults[key] : found->second;
+}
+
+void Set(const std::string& key, const Value& value) {
+  Change([&](Database& database) {
+    database.Run("INSERT OR REPLACE INTO setting VALUES (?, ?)", {key, Json(value)});
+    WakeOthersAfterwards();
+  });
+}
+
+std::optional<Options> Fault(const std::string& point, const std::vector<std::string>& words,
+                             const std::function<bool(const Options&)>& fits) {
+  auto core = TheCore().Get();
+  for (const FaultRow& fault : core->faults) {
+    if (Fits(fault, point, words, fits) && Hit(fault)) return fault.parameters;
+  }
+  return {};
+}
+
+void Record(const std::string& kind, const Value& members) {
+  Change([&](Database& database) {
+    database.Run("INSERT INTO record (kind, members) VALUES (?, ?)", {kind, Json(members)});
+    WakeOthersAfterwards();
+  });
+}
+
+bool Privileged() {
+  const char* question = std::getenv("MAC_PRIVILEGE");
+  if (!question) return false;
+  bool granted = false;
+  Read([&](Database& database) {
+    granted = !database
+                   .Run("SELECT 1 FROM prompt WHERE id = ? AND outcome = 'grant'",
+                        {std::strtoll(question, nullptr, 10)})
+                   .empty();
+  });
+  return granted;
+}
+
+std::int64_t Number(const Options& options, const std::string& key, std::int64_t otherwise) {
+  auto found = options.find(key);
+  if (found == options.end()) return otherwise;
+  const std::string& digits = found->second;
+  bool hexadecimal = digits.compare(0, 2, "0x") == 0;
+  // All 64 bits may be used: the highest ones come back as a negative number.
+  return digits[0] == '-' ? std::strtoll(digits.c_str(), nullptr, 10)
+                          : static_cast<std::int64_t>(
+                                std::strtoull(digits.c_str(), nullptr, hexadecimal ? 16 : 10));
+}
+
+Milliseconds Seconds(const Options& options, const std::string& key) {
+  auto found = options.find(key);
+  if (found == options.end()) return Milliseconds(0);
+  if (found->second == "never") return Milliseconds::max();
+  return Milliseconds(static_cast<std::int64_t>(RealNumber(found->second).value_or(0) * 1000));
+}
+
+}  // namespace mac::machine

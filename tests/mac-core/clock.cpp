@@ -1,0 +1,70 @@
+#include "mac/clock.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "mac/control/control.h"
+
+using mac::control::TestMachine;
+using namespace std::chrono_literals;
+
+namespace {
+
+std::chrono::milliseconds Took(const std::function<void()>& work) {
+  auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() -
+                                                               start);
+}
+
+}  // namespace
+
+TEST(Clock, AdvancingEndsWaits) {
+  TestMachine mac;
+  std::thread sleeper([] { mac::Sleep(30s); });
+  std::thread waiter([] {
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::unique_lock lock(mutex);
+    EXPECT_FALSE(mac::WaitFor(changed, lock, 30s, [] { return false; }));
+  });
+  auto before = mac::Uptime();
+  std::this_thread::sleep_for(20ms);
+  EXPECT_LT(Took([&] {
+              mac::control::AdvanceClock(30s);
+              sleeper.join();
+              waiter.join();
+            }),
+            200ms);
+  EXPECT_GE(mac::Uptime() - before, 30s);
+}
+
+TEST(Clock, OthersGetRealTimeHoweverFastItRuns) {
+  TestMachine mac;
+  mac::control::SetClockSpeed(1000);
+  std::mutex mutex;
+  std::condition_variable changed;
+  bool ready = false;
+  std::unique_lock lock(mutex);
+  std::thread other([&] {
+    std::this_thread::sleep_for(100ms);
+    std::lock_guard lock(mutex);
+    ready = true;
+    changed.notify_all();
+  });
+  EXPECT_TRUE(mac::AwaitOther(changed, lock, 10s, [&] { return ready; }));
+  lock.unlock();
+  other.join();
+  EXPECT_LT(Took([] { mac::Sleep(20s); }), 200ms);
+}
+
+TEST(Clock, WallClockJumpsAlone) {
+  TestMachine mac;
+  EXPECT_LT(mac::Now() - std::chrono::system_clock::now(), 1s);
+  auto up = mac::Uptime();
+  mac::control::Run({"clock", "set", "2031-02-03T04:05:06"});
+  EXPECT_LT(mac::Now() - mac::Time(1927857906s), 1s);
+  EXPECT_GE(mac::Now() - mac::Time(1927857906s), 0s);
+  EXPECT_LT(mac::Uptime() - up, 1s);
+}
