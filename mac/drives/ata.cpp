@@ -237,6 +237,18 @@ void Fail(AtaCommand& command, const AtaError& error) {
   if (error.sector) command.lba = *error.sector;
 }
 
+void Answer(Drive& drive, AtaCommand& command, const Transfer& transfer, OwnCommands own) {
+  command.status = 0x50;
+  command.error = 0;
+  try {
+    Carry(drive, command, transfer, own);
+  } catch (const Refused&) {
+    Fail(command, {kAtaAborted});
+  } catch (const AtaError& error) {
+    Fail(command, error);
+  }
+}
+
 }  // namespace
 
 void RunAta(Drive& drive, AtaCommand& command, const Transfer& transfer, OwnCommands own) {
@@ -244,15 +256,7 @@ void RunAta(Drive& drive, AtaCommand& command, const Transfer& transfer, OwnComm
       Fault(drive, "drive.ata",
             {command.command, static_cast<std::uint8_t>(command.features), LowLba(command)});
   const bool data = fault && machine::Number(*fault, "data");
-  command.status = 0x50;
-  command.error = 0;
-  if (!fault || data || machine::Number(*fault, "done")) try {
-      Carry(drive, command, transfer, own);
-    } catch (const Refused&) {
-      Fail(command, {kAtaAborted});
-    } catch (const AtaError& error) {
-      Fail(command, error);
-    }
+  if (!fault || data || machine::Number(*fault, "done")) Answer(drive, command, transfer, own);
   if (fault)
     Fail(command, {static_cast<std::uint8_t>(machine::Number(*fault, "error", kAtaAborted))});
   if (command.error == kAtaAborted && !data) transfer.Give(Bytes(transfer.Length()));

@@ -29,7 +29,11 @@ void TakeBridgeFirmware(Drive& drive, const Transfer& transfer, std::uint8_t cod
   if (image[length] != code || image[length + 1] != sum) throw kBadParameter;
   try {
     const std::string version = Hex(CheckFirmware(image, length).data(), 3);
-    drive.Change([&] { drive.Set("next.bridge", version); });
+    drive.Change([&] {
+      ReceiveFirmware(drive, 0, image, length);
+      drive.Set("link.firmware", Value());  // not for the drive itself
+      drive.Set("next.bridge", version);
+    });
   } catch (const Refused&) {
     throw kBadParameter;
   }

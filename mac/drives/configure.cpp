@@ -22,7 +22,8 @@ bool BeginsWith(const std::string& text, const std::string& beginning) {
 }  // namespace
 
 void Configure(Drive& drive, const Options& given, bool fresh) {
-  for (const auto& [key, text] : given) drive.SetOption(key, text);
+  for (const auto& [key, text] : given) drive.options_[key] = text;
+  drive.defaults_ = drive.Kin().Defaults(drive.options_);
   if (given.count("written")) RestartUse(drive.Name());
   drive.Kin().Configure(drive, given, fresh);
   for (const auto& [key, text] : given) {

@@ -39,6 +39,11 @@ Outcome Carry(Drive& drive, const Bytes& command, machine::Milliseconds limit,
   return Outcome::Answered;
 }
 
+std::optional<int> PowerOf(const Drive& drive) {
+  const Value& state = drive["link.power"];
+  return state.exists() ? std::optional<int>(state.asInt()) : std::nullopt;
+}
+
 std::string Word(Outcome outcome) { return outcome == Outcome::Gone ? "gone" : "late"; }
 
 IOReturn Code(Outcome outcome) {
@@ -57,20 +62,25 @@ void Refuse(ScsiTask& task, const Sense& sense) {
   task.sense[13] = sense.ascq;
 }
 
+void Answer(Drive& drive, ScsiTask& task) {
+  try {
+    drive.Kin().Scsi(drive, task);
+  } catch (const Sense& sense) {
+    Refuse(task, sense);
+  } catch (const Refused&) {
+    Refuse(task, {5, 0x24});
+  }
+}
+
 void RunScsi(Drive& drive, ScsiTask& task) {
   const auto fault = Fault(drive, "drive.scsi", task.cdb);
-  if (!fault || machine::Number(*fault, "done")) try {
-      drive.Kin().Scsi(drive, task);
-    } catch (const Sense& sense) {
-      Refuse(task, sense);
-    } catch (const Refused&) {
-      Refuse(task, {5, 0x24});
-    }
+  if (!fault || machine::Number(*fault, "done")) Answer(drive, task);
   if (!fault) return;
-  Refuse(task, {static_cast<std::uint8_t>(machine::Number(*fault, "key", 4)),
-                static_cast<std::uint8_t>(machine::Number(*fault, "asc")),
-                static_cast<std::uint8_t>(machine::Number(*fault, "ascq"))});
-  if (fault->count("status")) task.status = machine::Number(*fault, "status");
+  const auto byte = [&](const char* key, std::uint8_t otherwise = 0) {
+    return static_cast<std::uint8_t>(machine::Number(*fault, key, otherwise));
+  };
+  Refuse(task, {byte("key", 4), byte("asc"), byte("ascq")});
+  task.status = byte("status", 2);
   if (fault->count("status") || fault->count("sense")) task.sense.clear();
 }
 
@@ -97,7 +107,7 @@ bool Scsi(const std::string& name, ScsiTask& task) {
   task.sense.clear();
   if (task.cdb.empty()) return false;
   Drive drive(name);
-  if (!drive.Here() || PowerState(name) == 0) return false;
+  if (!drive.Here() || PowerOf(drive) == 0) return false;
   const Outcome outcome = Carry(drive, task.cdb, machine::Milliseconds(task.milliseconds),
                                 [&] { RunScsi(drive, task); });
   Note(name, "scsi", task.cdb, task.length,
@@ -162,9 +172,6 @@ void PciWrite(const std::string& name, Pci space, std::uint32_t offset, std::uin
   drive.Kin().PciWrite(drive, space, offset, value);
 }
 
-std::optional<int> PowerState(const std::string& name) {
-  const Value state = Drive(name)["link.power"];
-  return state.exists() ? std::optional<int>(state.asInt()) : std::nullopt;
-}
+std::optional<int> PowerState(const std::string& name) { return PowerOf(Drive(name)); }
 
 }  // namespace mac::drives

@@ -2,6 +2,7 @@
 
 #include "mac/control/words.h"
 
+#include <filesystem>
 #include <fstream>
 #include <stdexcept>
 
@@ -27,6 +28,13 @@ Drive Named(const Arguments& arguments, const char* usage) {
   return drive;
 }
 
+// Length of the last firmware image.
+std::uint64_t ReceivedBytes(const Drive& drive) {
+  std::error_code none;
+  const auto length = std::filesystem::file_size(DriveFile(drive, "firmware"), none);
+  return none ? 0 : length;
+}
+
 Value Show(const Drive& drive) {
   Value options = Value::dictionary();
   for (const std::string& key : CommonOptions()) {
@@ -37,7 +45,7 @@ Value Show(const Drive& drive) {
                                     {"kind", drive["kind"]},
                                     {"attached", drive.Here()},
                                     {"options", options},
-                                    {"received", drive["link.firmware"].asInt()}});
+                                    {"received", ReceivedBytes(drive)}});
   drive.Kin().Describe(drive, report);
   return report;
 }
