@@ -1,0 +1,67 @@
+// bench [WORD]: measures on a machine of its own and prints a table; with WORD only what has it in
+// its name.
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <map>
+#include <vector>
+
+#include "bench.h"
+#include "mac/control/control.h"
+
+namespace bench {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+constexpr std::chrono::milliseconds kBatch{20};
+constexpr int kBatches = 9;
+
+std::vector<Measurement>& All() {
+  static std::vector<Measurement> all;
+  return all;
+}
+
+// Microseconds for one call: the median of some batches.
+double Cost(const Measurement& measurement) {
+  std::function<void()> once = measurement.prepare();
+  once();
+  std::vector<double> costs;
+  for (int batch = 0; batch < kBatches; ++batch) {
+    int calls = 0;
+    Clock::duration took{};
+    for (Clock::time_point start = Clock::now(); took < kBatch; took = Clock::now() - start) {
+      once();
+      ++calls;
+    }
+    costs.push_back(std::chrono::duration<double, std::micro>(took).count() / calls);
+  }
+  std::nth_element(costs.begin(), costs.begin() + kBatches / 2, costs.end());
+  return costs[kBatches / 2];
+}
+
+void Print(const std::string& word) {
+  std::map<std::string, double> host;
+  for (const Measurement& one : All()) {
+    if (one.beside.empty()) host[one.name] = Cost(one);
+  }
+  std::printf("%-36s %10s   %-28s %10s\n", "", "us", "beside", "us");
+  for (const Measurement& one : All()) {
+    if (one.beside.empty() || one.name.find(word) == std::string::npos) continue;
+    std::printf("%-36s %10.2f   %-28s %10.2f\n", one.name.c_str(), Cost(one), one.beside.c_str(),
+                host.at(one.beside));
+    std::fflush(stdout);
+  }
+}
+
+}  // namespace
+
+Measurements::Measurements(std::initializer_list<Measurement> table) {
+  All().insert(All().end(), table);
+}
+
+}  // namespace bench
+
+int main(int count, char** arguments) {
+  mac::control::TestMachine mac;
+  bench::Print(count > 1 ? arguments[1] : "");
+}
