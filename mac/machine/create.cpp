@@ -177,11 +177,11 @@ void End() {
 void Reboot() {
   EndPrograms();
   Change([](Database& database) {
+    for (const auto& work : RebootWork()) work();  // it still knows the last boot
     Rate rate = CurrentRate();
     rate.boot = Ticks();
     SetRate(rate);
     database.Run("UPDATE agenda SET due = 0");
-    for (const auto& work : RebootWork()) work();
     DoDueWorkAfterwards();
   });
 }

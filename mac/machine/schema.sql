@@ -44,5 +44,5 @@ CREATE TABLE preference (user TEXT NOT NULL, program TEXT NOT NULL, key TEXT NOT
                          PRIMARY KEY (user, program, key)) WITHOUT ROWID;
 CREATE TABLE process (pid INTEGER PRIMARY KEY, started INTEGER NOT NULL, user TEXT NOT NULL,
                       path TEXT NOT NULL);                                                    -- start time by the host
-CREATE TABLE job (user TEXT NOT NULL, label TEXT NOT NULL, plist TEXT NOT NULL, pid INTEGER NOT NULL,
-                  status INTEGER NOT NULL, PRIMARY KEY (user, label)) WITHOUT ROWID;
+CREATE TABLE job (user TEXT NOT NULL, label TEXT NOT NULL, plist TEXT NOT NULL, pid INTEGER NOT NULL,           -- start time as above
+                  started INTEGER NOT NULL, PRIMARY KEY (user, label)) WITHOUT ROWID;

@@ -1,0 +1,151 @@
+#include "mac/host/head_request.h"
+
+#include <dlfcn.h>
+#include <openssl/ssl.h>
+#include <openssl/x509v3.h>
+#include <strings.h>
+#include <sys/socket.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <memory>
+#include <sstream>
+
+#include "mac/network.h"
+#include "mac/process/descriptor.h"
+
+namespace mac::host {
+namespace {
+
+using Moment = std::chrono::steady_clock::time_point;
+
+struct Url {
+  bool secure;
+  std::string host;
+  uint16_t port;
+  std::string path;
+};
+
+std::optional<Url> Parse(const std::string& text) {
+  for (unsigned char letter : text) {
+    if (letter <= ' ' || letter == 127) return {};  // would become part of the request
+  }
+  size_t scheme = text.find("://");
+  if (scheme == std::string::npos) return {};
+  std::string name = text.substr(0, scheme);
+  bool secure = strcasecmp(name.c_str(), "https") == 0;
+  if (!secure && strcasecmp(name.c_str(), "http") != 0) return {};
+
+  std::string rest = text.substr(scheme + 3);
+  rest = rest.substr(0, rest.find('#'));
+  size_t end = std::min(rest.find_first_of("/?"), rest.size());
+  Url url{secure, rest.substr(0, end), uint16_t(secure ? 443 : 80), rest.substr(end)};
+  if (url.path.empty() || url.path[0] != '/') url.path = "/" + url.path;
+  if (size_t colon = url.host.find(':'); colon != std::string::npos) {
+    url.port = uint16_t(std::atoi(url.host.c_str() + colon + 1));
+    url.host.resize(colon);
+  }
+  return url.host.empty() ? std::nullopt : std::optional(url);
+}
+
+// Each wait on the socket ends with the whole request's time.
+bool LimitWaits(int socket, Moment until) {
+  auto left = std::chrono::duration_cast<std::chrono::microseconds>(
+      until - std::chrono::steady_clock::now());
+  if (left.count() <= 0) return false;
+  timeval time{left.count() / 1000000, left.count() % 1000000};
+  return setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &time, sizeof time) == 0 &&
+         setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &time, sizeof time) == 0;
+}
+
+using Context = std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)>;
+using Session = std::unique_ptr<SSL, decltype(&SSL_free)>;
+
+Context TrustingTheProduct() {
+  Context context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
+  if (!context) return context;
+  SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
+  Dl_info library{};
+  dladdr(reinterpret_cast<void*>(&AnnouncedLength), &library);
+  std::error_code ignored;
+  std::filesystem::path folder = std::filesystem::path(library.dli_fname).parent_path();
+  for (const auto& file : std::filesystem::directory_iterator(folder, ignored)) {
+    if (file.path().extension() == ".crt") {
+      SSL_CTX_load_verify_locations(context.get(), file.path().c_str(), nullptr);
+    }
+  }
+  return context;
+}
+
+// One connection, plain or with TLS.
+class Connection {
+ public:
+  Connection(const Url& url, Moment until)
+      : until_(until), context_(nullptr, SSL_CTX_free), session_(nullptr, SSL_free) {
+    std::optional<sockaddr_in> address = ResolveHost(url.host, url.port);
+    socket_ = process::Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    open_ = address && socket_ && LimitWaits(socket_.Number(), until) &&
+            connect(socket_.Number(), reinterpret_cast<const sockaddr*>(&*address),
+                    sizeof *address) == 0 &&
+            (!url.secure || Shake(url.host));
+  }
+  explicit operator bool() const { return open_; }
+
+  bool Write(const std::string& text) {
+    if (!LimitWaits(socket_.Number(), until_)) return false;
+    if (session_) return SSL_write(session_.get(), text.data(), int(text.size())) > 0;
+    return send(socket_.Number(), text.data(), text.size(), MSG_NOSIGNAL) == ssize_t(text.size());
+  }
+  // "": closed, or too late.
+  std::string Read() {
+    char buffer[4096];
+    if (!LimitWaits(socket_.Number(), until_)) return {};
+    ssize_t count = session_ ? SSL_read(session_.get(), buffer, sizeof buffer)
+                             : recv(socket_.Number(), buffer, sizeof buffer, 0);
+    return count > 0 ? std::string(buffer, size_t(count)) : "";
+  }
+
+ private:
+  bool Shake(const std::string& host) {
+    context_ = TrustingTheProduct();
+    session_.reset(context_ ? SSL_new(context_.get()) : nullptr);
+    return session_ && SSL_set_tlsext_host_name(session_.get(), host.c_str()) == 1 &&
+           SSL_set1_host(session_.get(), host.c_str()) == 1 &&
+           SSL_set_fd(session_.get(), socket_.Number()) == 1 && SSL_connect(session_.get()) == 1;
+  }
+
+  Moment until_;
+  process::Descriptor socket_;
+  Context context_;
+  Session session_;
+  bool open_ = false;
+};
+
+}  // namespace
+
+std::optional<int64_t> AnnouncedLength(const std::string& text, std::chrono::seconds limit) {
+  std::optional<Url> url = Parse(text);
+  if (!url) return {};
+  Connection connection(*url, std::chrono::steady_clock::now() + limit);
+  if (!connection || !connection.Write("HEAD " + url->path + " HTTP/1.1\r\nHost: " + url->host +
+                                       "\r\nAccept: */*\r\nConnection: close\r\n\r\n")) {
+    return {};
+  }
+  std::string head;
+  while (head.find("\r\n\r\n") == std::string::npos && head.size() < 65536) {
+    std::string more = connection.Read();
+    if (more.empty()) return {};
+    head += more;
+  }
+  if (head.compare(0, 5, "HTTP/") != 0) return {};
+  std::istringstream lines(head);
+  for (std::string line; std::getline(lines, line) && line != "\r";) {
+    constexpr char kLength[] = "Content-Length:";
+    if (strncasecmp(line.c_str(), kLength, sizeof kLength - 1) == 0) {
+      return std::strtoll(line.c_str() + sizeof kLength - 1, nullptr, 10);
+    }
+  }
+  return -1;
+}
+
+}  // namespace mac::host

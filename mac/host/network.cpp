@@ -1,0 +1,57 @@
+#include "mac/network.h"
+
+#include <arpa/inet.h>
+#include <netdb.h>
+
+#include "mac/host/head_request.h"
+#include "mac/machine/machine.h"
+
+namespace mac {
+
+std::optional<std::vector<InterfaceAddress>> getifaddrs() {
+  Value all = machine::Setting("net.addresses");
+  if (!all.exists()) return {};
+  std::vector<InterfaceAddress> addresses;
+  for (const Value& it : all.items()) {
+    addresses.push_back({it["name"].asString(), it["up"].asBool(), it["loopback"].asBool(),
+                         it["address"].asString(), it["netmask"].asString(), it["mac"].asString()});
+  }
+  return addresses;
+}
+
+std::vector<SCNetworkInterface> SCNetworkInterfaceCopyAll() {
+  std::vector<SCNetworkInterface> interfaces;
+  for (const Value& it : machine::Setting("net.interfaces").items()) {
+    interfaces.push_back({it["type"].asString(), it["bsdName"].asString()});
+  }
+  return interfaces;
+}
+
+std::optional<sockaddr_in> ResolveHost(const std::string& host, uint16_t port) {
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(port);
+  Value known = machine::Setting("net.hosts")[host + ":" + std::to_string(port)];
+  if (known.exists()) {
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(uint16_t(known.asUInt()));
+    return address;
+  }
+  addrinfo wanted{}, *found = nullptr;
+  wanted.ai_family = AF_INET;
+  wanted.ai_socktype = SOCK_STREAM;
+  if (getaddrinfo(host.c_str(), nullptr, &wanted, &found) != 0 || !found) return {};
+  address.sin_addr = reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr;
+  freeaddrinfo(found);
+  return address;
+}
+
+std::optional<int64_t> expectedContentLength(const std::string& url) {
+  if (auto fault = machine::Fault("url", {url})) {
+    if (fault->count("none")) return {};
+    return machine::Number(*fault, "length", -1);
+  }
+  return host::AnnouncedLength(url, std::chrono::seconds(60));
+}
+
+}  // namespace mac

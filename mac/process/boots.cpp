@@ -1,0 +1,67 @@
+#include "mac/process/boots.h"
+
+#include "mac/clock.h"
+#include "mac/drives/drive.h"
+#include "mac/machine/create.h"
+#include "mac/machine/machine.h"
+#include "mac/registry.h"
+
+namespace mac {
+namespace {
+
+int64_t Seconds(Time time) {
+  return std::chrono::duration_cast<std::chrono::seconds>(time.time_since_epoch()).count();
+}
+
+Value AsValue(const process::Boot& boot) {
+  return Value::dictionary({{"name", boot.name}, {"time", boot.time}});
+}
+
+// Firmware that waits for a reset is taken into use.
+void ResetInternalDrives() {
+  constexpr struct {
+    const char *device, *kind;
+  } kInternal[] = {{"IOAHCIBlockStorageDevice", "sata"}, {"IONVMeBlockStorageDevice", "nvme"}};
+  for (const auto& type : kInternal) {
+    io_iterator_t found;
+    if (IOServiceGetMatchingServices(IOServiceMatching(type.device), found) != 0) continue;
+    while (io_object_t device = IOIteratorNext(found)) {
+      Value place = IORegistryEntryCreateCFProperty(device, "Physical Interconnect Location");
+      std::string drive = machine::DriveOf(IORegistryEntryGetRegistryEntryID(device));
+      if (place.asString() != "Internal" || drive.empty()) continue;
+      drives::Left(drive, false);
+      drives::Arrived(drive, type.kind, {});
+    }
+  }
+}
+
+}  // namespace
+
+namespace process {
+
+std::vector<Boot> Boots() {
+  std::vector<Boot> boots;
+  for (const Value& boot : machine::Setting("boots").items()) {
+    boots.push_back({boot["name"].asString(), boot["time"].asInt()});
+  }
+  if (boots.empty()) {
+    boots.push_back(
+        {"reboot", Seconds(Now() - std::chrono::duration_cast<Time::duration>(Uptime()))});
+  }
+  return boots;
+}
+
+}  // namespace process
+
+namespace {
+
+const machine::AtReboot kRestart([] {
+  Value boots = Value::array();
+  for (const process::Boot& boot : process::Boots()) boots.add(AsValue(boot));
+  for (const char* name : {"shutdown", "reboot"}) boots.add(AsValue({name, Seconds(Now())}));
+  machine::Set("boots", boots);
+  ResetInternalDrives();
+});
+
+}  // namespace
+}  // namespace mac

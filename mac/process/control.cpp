@@ -1,0 +1,99 @@
+// What tests and the control command do with programs.
+
+#include "mac/control/control.h"
+
+#include <sys/wait.h>
+
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+#include <thread>
+
+#include "Dev/Foun/ProductData/maker.h"
+#include "mac/control/words.h"
+#include "mac/host.h"
+#include "mac/process/spawn.h"
+#include "mac/process/user.h"
+
+namespace mac::control {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr char kService[] =
+    "/Contents/Service/OrvendaTalveronSVC.app/Contents/MacOS/OrvendaTalveronSVC";
+
+void CopyWithoutTests(const fs::path& from, const fs::path& to) {
+  fs::create_directories(to);
+  for (const fs::directory_entry& entry : fs::directory_iterator(from)) {
+    fs::path target = to / entry.path().filename();
+    if (entry.path().filename() == "Tests") continue;
+    if (entry.is_directory() && !entry.is_symlink())
+      CopyWithoutTests(entry.path(), target);
+    else
+      fs::copy(entry.path(), target, fs::copy_options::copy_symlinks);
+  }
+}
+
+}  // namespace
+
+pid_t AddProcess(const std::string& user, const std::string& path) {
+  if (!process::UserId(user)) throw std::runtime_error("no such user: " + user);
+  process::Program waiting{path, user, "/bin/sleep", {path, "86400"}, {}};
+  process::Child child = process::Spawn(waiting, {});
+  process::SignalsHeld held;
+  std::thread([pid = child.pid] { waitpid(pid, nullptr, 0); }).detach();
+  return child.pid;
+}
+
+void Install(const std::string& application, bool copy) {
+  fs::path home = *UserDirectory(Directory::kLibrary);
+  fs::path installed =
+      home / "Application Support/Orvenda/Orvenda Talveron" / fs::path(application).filename();
+  fs::create_directories(installed.parent_path());
+  std::error_code present;
+  fs::create_directory_symlink("Contents", application + "/contents", present);  // one caller's way
+  fs::remove_all(installed);
+  if (copy)
+    CopyWithoutTests(application, installed);
+  else
+    fs::create_directory_symlink(fs::absolute(application), installed);
+
+  fs::create_directories(home / "LaunchAgents");
+  std::string label = product::kServiceIdentifier;
+  std::ofstream(home / "LaunchAgents" / (label + ".plist")) << CFPropertyListCreateData(
+      Value::dictionary({{"Label", label},
+                         {"ProgramArguments", Value::array({installed.string() + kService})},
+                         {"RunAtLoad", true}}));
+}
+
+namespace {
+
+const std::vector<std::string>& Expect(const Arguments& arguments, size_t least, size_t most,
+                                       const char* usage) {
+  size_t count = arguments.words.size();
+  if (count < least || count > most) throw std::runtime_error(usage);
+  return arguments.words;
+}
+
+Value ProcessWord(const Arguments& arguments) {
+  const auto& words = Expect(arguments, 2, 2, "process USER PATH");
+  return AddProcess(words[0], words[1]);
+}
+
+Value SignWord(const Arguments& arguments) {
+  const auto& words = Expect(arguments, 3, 3, "sign PATH TEAM IDENTIFIER");
+  Sign(words[0], words[1], words[2]);
+  return {};
+}
+
+Value InstallWord(const Arguments& arguments) {
+  const auto& words = Expect(arguments, 1, 2, "install PATH [copy]");
+  Install(words[0], words.size() == 2 && words[1] == "copy");
+  return {};
+}
+
+const Words kWords = {{"process", ProcessWord}, {"sign", SignWord}, {"install", InstallWord}};
+
+}  // namespace
+}  // namespace mac::control

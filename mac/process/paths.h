@@ -1,0 +1,22 @@
+// Fixed Mac paths, and what lies behind them on this host.
+
+#pragma once
+
+#include <string>
+
+namespace mac::process {
+
+std::string SearchPath();  // for programs and shells: the layer's own programs come first
+
+// The file that runs when `program` is started: a path, or a bare name to be looked for.
+std::string ProgramFile(const std::string& program);
+
+// The Mac path of a file in the folder of the layer's programs; any other path as it is.
+std::string MacPath(const std::string& hostPath);
+
+std::string OwnMacPath();  // of this process
+
+// A shell text whose Mac paths lead to what lies behind them, where a word or quoted word begins.
+std::string HostText(const std::string& macText);
+
+}  // namespace mac::process

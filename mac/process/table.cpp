@@ -1,0 +1,140 @@
+#include "mac/process/table.h"
+
+#include <unistd.h>
+
+#include <fstream>
+#include <mutex>
+#include <sstream>
+
+#include "mac/machine/machine.h"
+#include "mac/process.h"
+#include "mac/process/paths.h"
+#include "mac/process/user.h"
+
+namespace mac {
+namespace process {
+namespace {
+
+void Write(machine::Database& table, const Entry& entry) {
+  std::optional<long long> started = StartTime(entry.pid);
+  if (!started) return;
+  table.Run("INSERT OR REPLACE INTO process (pid, started, user, path) VALUES (?, ?, ?, ?)",
+            {entry.pid, *started, entry.user, entry.path});
+}
+
+// A row is about its process only while the start time agrees: pids are used again.
+bool Runs(const machine::Row& row) {
+  std::optional<long long> started = StartTime(pid_t(row[0].asInt()));
+  return started && *started == row[1].asInt();
+}
+
+void DropTheGone(machine::Database& table) {
+  for (const machine::Row& row : table.Run("SELECT pid, started FROM process")) {
+    if (!Runs(row)) table.Run("DELETE FROM process WHERE pid = ?", {row[0]});
+  }
+}
+
+std::vector<Entry> Select(const std::string& condition, const machine::Row& parameters) {
+  std::vector<Entry> running;
+  machine::Read([&](machine::Database& table) {
+    running.clear();
+    for (const machine::Row& row :
+         table.Run("SELECT pid, started, user, path FROM process " + condition + " ORDER BY pid",
+                   parameters)) {
+      if (Runs(row))
+        running.push_back({pid_t(row[0].asInt()), row[2].asString(), row[3].asString()});
+    }
+  });
+  return running;
+}
+
+}  // namespace
+
+std::optional<long long> StartTime(pid_t pid) {
+  std::ifstream file("/proc/" + std::to_string(pid) + "/stat");
+  std::string line;
+  if (!std::getline(file, line)) return {};
+  // The name in parentheses may hold anything; the state is the field behind it, the 3rd.
+  size_t name = line.rfind(')');
+  if (name == std::string::npos) return {};
+  std::istringstream fields(line.substr(name + 1));
+  std::string state, field;
+  fields >> state;
+  if (state == "Z" || state == "X") return {};
+  for (int i = 4; i < 22; ++i) fields >> field;
+  long long started = 0;
+  return fields >> started ? std::optional(started) : std::nullopt;
+}
+
+void Enter() {
+  static std::mutex mutex;
+  static std::string enteredInto;  // the machine, and the process: a fork is another one
+  std::lock_guard lock(mutex);
+  std::string here = machine::Folder() + " " + std::to_string(::getpid());
+  if (enteredInto == here) return;
+  machine::Change([&](machine::Database& table) {
+    DropTheGone(table);
+    // Whoever started this process may have entered it under the path that was asked for.
+    if (table.Run("SELECT 1 FROM process WHERE pid = ?", {::getpid()}).empty()) {
+      Write(table, {::getpid(), CurrentUser(), OwnMacPath()});
+    }
+  });
+  enteredInto = here;
+}
+
+void Enter(const Entry& child) {
+  machine::Change([&](machine::Database& table) { Write(table, child); });
+}
+
+void Forget(pid_t pid) {
+  machine::Change(
+      [&](machine::Database& table) { table.Run("DELETE FROM process WHERE pid = ?", {pid}); });
+}
+
+std::vector<Entry> Running() {
+  Enter();
+  return Select("", {});
+}
+
+std::optional<Entry> Find(pid_t pid) {
+  if (pid == ::getpid()) Enter();
+  std::vector<Entry> found = Select("WHERE pid = ?", {pid});
+  return found.empty() ? std::nullopt : std::optional(found.front());
+}
+
+}  // namespace process
+
+std::vector<pid_t> proc_listpids(std::optional<uid_t> user) {
+  std::vector<pid_t> pids;
+  for (const process::Entry& entry : process::Running()) {
+    if (!user || process::UserId(entry.user) == user) pids.push_back(entry.pid);
+  }
+  return pids;
+}
+
+std::string proc_pidpath(pid_t pid) {
+  std::optional<process::Entry> entry = process::Find(pid);
+  return entry ? entry->path : "";
+}
+
+std::string proc_name(pid_t pid) {
+  std::string path = proc_pidpath(pid);
+  return path.substr(path.rfind('/') + 1);
+}
+
+std::optional<uid_t> proc_uid(pid_t pid) {
+  std::optional<process::Entry> entry = process::Find(pid);
+  return entry ? process::UserId(entry->user) : std::nullopt;
+}
+
+std::optional<pid_t> FindProgram(const std::string& fileName, std::optional<uid_t> user) {
+  for (const process::Entry& entry : process::Running()) {
+    if (entry.path.substr(entry.path.rfind('/') + 1) == fileName &&
+        (!user || process::UserId(entry.user) == user)) {
+      return entry.pid;
+    }
+  }
+  return {};
+}
+
+}  // namespace mac
