@@ -18,6 +18,7 @@
 #include "Dev/Foun/texts.h"
 #include "mac/clock.h"
 #include "mac/host.h"
+#include "mac/machine/machine.h"
 
 namespace {
 
@@ -86,6 +87,7 @@ extern "C" EXPORTED int GetLogger(Logger** out) {
   // Never destroyed: static destructors may still log.
   alignas(FileLogger) static unsigned char place[sizeof(FileLogger)];
   static FileLogger* const logger = new (place) FileLogger;
-  *out = logger;
+  static const bool missing = mac::machine::Fault("logger").has_value();
+  *out = missing ? nullptr : logger;
   return 1;
 }

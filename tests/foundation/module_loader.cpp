@@ -1,0 +1,106 @@
+#include "Dev/Foun/module_loader.h"
+
+#include <gtest/gtest.h>
+
+#include "Dev/Foun/filesystem.h"
+#include "Dev/Foun/host.h"
+
+using Loader = OSAL::LibraryUtilsImplMac;
+namespace fs = ghc::filesystem;
+
+namespace {
+
+fs::path Carriers() { return fs::read_symlink("/proc/self/exe").parent_path() / "../carriers"; }
+
+class Module {
+ public:
+  explicit Module(const std::string& name) : handle_(Loader::LoadModuleLibrary(name.c_str())) {}
+  ~Module() {
+    if (handle_) Loader::FreeModuleLibrary(handle_);
+  }
+  Module(const Module&) = delete;
+
+  explicit operator bool() const { return handle_ != nullptr; }
+  bool operator==(const Module& other) const { return handle_ == other.handle_; }
+
+  template <class Result = int>
+  Result Call(const char* function) const {
+    return reinterpret_cast<Result (*)()>(Loader::GetModuleFuncAddress(handle_, function))();
+  }
+
+ private:
+  void* handle_;
+};
+
+// A folder of its own for one test.
+struct Folder {
+  Folder() {
+    std::string name = (fs::temp_directory_path() / "foundation-XXXXXX").string();
+    path = mkdtemp(name.data());
+  }
+  ~Folder() { fs::remove_all(path); }
+  fs::path path;
+};
+
+}  // namespace
+
+TEST(ModuleLoader, LoadNamesBecomeFileNames) {
+  const struct {
+    const char *name, *file;
+  } cases[] = {
+      {"Logger", "libLogger.dylib"},          {"libLogger", "libLogger.dylib"},
+      {"libSILA10.dylib", "libSILA10.dylib"}, {"mylib", "libmylib.dylib"},
+      {"LibFoo", "libLibFoo.dylib"},          {"foo.DYLIB", "libfoo.DYLIB.dylib"},
+      {"name.dll", "libname.dll.dylib"},
+  };
+  for (const auto& [name, file] : cases) {
+    const Folder folder;
+    fs::create_symlink(Carriers() / "libcarrier-one.dylib", folder.path / file);
+    EXPECT_TRUE(Module((folder.path / name).string())) << name;
+  }
+}
+
+TEST(ModuleLoader, BareNamesAreSearchedFor) {
+  for (const char* name : {"carrier-one", "carrier-one.dll", "libcarrier-one.dylib"})
+    EXPECT_TRUE(Module(name)) << name;
+  for (const char* name : {"Carrier-one", "ab", "", "./"}) EXPECT_FALSE(Module(name)) << name;
+  EXPECT_EQ(Loader::LoadModuleLibrary(static_cast<const char*>(nullptr)), nullptr);
+}
+
+TEST(ModuleLoader, WideNamesKeepTheirLowBytes) {
+  void* module = Loader::LoadModuleLibrary(L"\u0163arrier-one");  // 0x63 is "c"
+  ASSERT_NE(module, nullptr);
+  EXPECT_EQ(Loader::GetModuleLibraryHandle(L"carrier-one"), module);
+  EXPECT_TRUE(Loader::FreeModuleLibrary(module));
+}
+
+TEST(ModuleLoader, EachLibraryKeepsItsOwnCopies) {
+  const Module one("carrier-one"), two("carrier-two"), link("carrier-one-link");
+  EXPECT_EQ(one.Call("CountCall"), 1);
+  EXPECT_EQ(two.Call("CountCall"), 1);
+  EXPECT_EQ(link.Call("CountCall"), 2);  // another name for the first
+  EXPECT_TRUE(link == one);
+}
+
+TEST(ModuleLoader, LastUnloadTakesALibraryOutOfTheProcess) {
+  EXPECT_EQ(Loader::GetModuleLibraryHandle("carrier-one"), nullptr);
+  for (int round = 0; round < 2; ++round) {
+    {
+      const Module first("carrier-one");
+      EXPECT_EQ(first.Call("CountCall"), 1) << "state of an earlier life";
+      first.Call<bool>("HasLogger");
+      { const Module second("carrier-one"); }
+      EXPECT_NE(Loader::GetModuleLibraryHandle("carrier-one"), nullptr);
+    }
+    EXPECT_EQ(Loader::GetModuleLibraryHandle("carrier-one"), nullptr);
+  }
+}
+
+TEST(ModuleLoader, NoLoggerWithoutLibraryOrEntry) {
+  EXPECT_FALSE(Module("carrier-one").Call<bool>("HasLogger"));
+
+  const Folder folder;
+  fs::copy(Carriers() / "libcarrier-two.dylib", folder.path / "libcarrier-two.dylib");
+  fs::copy(Carriers() / "libcarrier-one.dylib", folder.path / "libLogger.dylib");
+  EXPECT_FALSE(Module((folder.path / "carrier-two").string()).Call<bool>("HasLogger"));
+}
