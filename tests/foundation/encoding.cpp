@@ -66,5 +66,5 @@ TEST(Cipher, UndoesItselfAtEveryLength) {
 TEST(Cipher, FormStaysAsItIs) {
   std::string text;
   tp_encoder::Base64Encode(text, tp_cipher::Encryption(BytesOf("secret")));
-  EXPECT_EQ(text, "TODO");
+  EXPECT_EQ(text, "ixSyWXyd");
 }

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "Dev/Foun/filesystem.h"
-#include "Dev/Foun/host.h"
+#include "mac/control/control.h"
 
 using Loader = OSAL::LibraryUtilsImplMac;
 namespace fs = ghc::filesystem;
@@ -83,6 +83,7 @@ TEST(ModuleLoader, EachLibraryKeepsItsOwnCopies) {
 }
 
 TEST(ModuleLoader, LastUnloadTakesALibraryOutOfTheProcess) {
+  const mac::control::TestMachine machine;
   EXPECT_EQ(Loader::GetModuleLibraryHandle("carrier-one"), nullptr);
   for (int round = 0; round < 2; ++round) {
     {
@@ -97,6 +98,7 @@ TEST(ModuleLoader, LastUnloadTakesALibraryOutOfTheProcess) {
 }
 
 TEST(ModuleLoader, NoLoggerWithoutLibraryOrEntry) {
+  const mac::control::TestMachine machine;
   EXPECT_FALSE(Module("carrier-one").Call<bool>("HasLogger"));
 
   const Folder folder;

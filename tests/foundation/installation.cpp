@@ -1,0 +1,25 @@
+#include "Dev/Foun/installation.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "Dev/Foun/host.h"
+
+// The settings that the build wrote beside the libraries.
+TEST(Installation, KeysAndTexts) {
+  EXPECT_TRUE(InstallationKey("SAreaKey", 32));
+  EXPECT_TRUE(InstallationKey("AtaVendorEnable", 3));
+  EXPECT_NE(InstallationKey("SAreaKey", 32), InstallationKey("DriveAuthKey", 32));
+  EXPECT_FALSE(InstallationKey("SAreaKey", 16));
+  EXPECT_FALSE(InstallationKey("PackageKeyMember", 3));
+  EXPECT_EQ(InstallationText("PackageKeyMember"), "KEY");
+  EXPECT_FALSE(InstallationText("Missing"));
+}
+
+TEST(Installation, OnlyItsOwnerReadsIt) {
+  using OSAL::SystemUtilsImplMac;
+  struct stat file {};
+  const std::wstring path = SystemUtilsImplMac::GetCurrentExeDir() + L"/installation.json";
+  ASSERT_EQ(stat(tp_strutils::WideToUTF8(path).c_str(), &file), 0);
+  EXPECT_EQ(file.st_mode & 0777, 0600u);
+}
