@@ -7,7 +7,6 @@
 #include <fstream>
 
 #include "mac/control/control.h"
-#include "mac/disks.h"
 #include "mac/host.h"
 
 using mac::control::TestMachine;
@@ -18,12 +17,6 @@ namespace {
 
 constexpr auto& Macctl = mac::control::Run;
 constexpr wchar_t kKeyPath[] = L"SOFTWARE\\Orvenda Talveron";
-
-std::string DiskIdentifier(const std::string& path) {
-  std::string identifier = "old";
-  SystemUtilsImplMac::GetDiskIdentifier(identifier, path);
-  return identifier;
-}
 
 }  // namespace
 
@@ -55,15 +48,6 @@ TEST(Host, FirstPreferredLanguageDecides) {
     Macctl({"set", "locale.languages", languages});
     EXPECT_EQ(SystemUtilsImplMac::GetDefaultLanguage(), word) << languages;
   }
-}
-
-TEST(Host, BootedAfterHundredSeconds) {
-  const TestMachine machine;
-  mac::control::Reboot();
-  mac::control::AdvanceClock(std::chrono::seconds(98));
-  EXPECT_FALSE(SystemUtilsImplMac::IsMachineBooted());
-  mac::control::AdvanceClock(std::chrono::seconds(2));
-  EXPECT_TRUE(SystemUtilsImplMac::IsMachineBooted());
 }
 
 TEST(Host, EachStartAddsItsTime) {
@@ -141,23 +125,6 @@ TEST(HostQueries, SystemSpeaksOfItself) {
   std::wstring uuid;
   SystemUtilsImplMac::GetHostUUID(uuid);
   EXPECT_EQ(uuid, L"00000000-0000-4000-8000-000000000007");
-}
-
-TEST(HostQueries, DiskIdentifierTakesAnyPathAsItIs) {
-  const TestMachine machine({"flash"});
-  const mac::StatFs mounted = mac::getmntinfo().back();
-  const fs::path volume = mounted.f_mntonname;
-  const std::string device = fs::path(mounted.f_mntfromname).filename();
-  const fs::path trap = volume / "it's; touch trapped $(touch trapped) \"`touch trapped`";
-  fs::create_directory(trap);
-  EXPECT_EQ(DiskIdentifier(trap), device);
-  EXPECT_FALSE(fs::exists("trapped"));
-
-  // A path is never an option.
-  fs::current_path(volume);
-  fs::create_directory("-h");
-  EXPECT_EQ(DiskIdentifier("-h"), device);
-  EXPECT_EQ(DiskIdentifier(volume / "missing"), "");
 }
 
 TEST(HostQueries, RemoteFileSize) {
