@@ -1,10 +1,8 @@
 #include "mac/process/boots.h"
 
 #include "mac/clock.h"
-#include "mac/drives/drive.h"
 #include "mac/machine/create.h"
 #include "mac/machine/machine.h"
-#include "mac/registry.h"
 
 namespace mac {
 namespace {
@@ -15,24 +13,6 @@ int64_t Seconds(Time time) {
 
 Value AsValue(const process::Boot& boot) {
   return Value::dictionary({{"name", boot.name}, {"time", boot.time}});
-}
-
-// Firmware that waits for a reset is taken into use.
-void ResetInternalDrives() {
-  constexpr struct {
-    const char *device, *kind;
-  } kInternal[] = {{"IOAHCIBlockStorageDevice", "sata"}, {"IONVMeBlockStorageDevice", "nvme"}};
-  for (const auto& type : kInternal) {
-    io_iterator_t found;
-    if (IOServiceGetMatchingServices(IOServiceMatching(type.device), found) != 0) continue;
-    while (io_object_t device = IOIteratorNext(found)) {
-      Value place = IORegistryEntryCreateCFProperty(device, "Physical Interconnect Location");
-      std::string drive = machine::DriveOf(IORegistryEntryGetRegistryEntryID(device));
-      if (place.asString() != "Internal" || drive.empty()) continue;
-      drives::Left(drive, false);
-      drives::Arrived(drive, type.kind, {});
-    }
-  }
 }
 
 }  // namespace
@@ -60,7 +40,6 @@ const machine::AtReboot kRestart([] {
   for (const process::Boot& boot : process::Boots()) boots.add(AsValue(boot));
   for (const char* name : {"shutdown", "reboot"}) boots.add(AsValue({name, Seconds(Now())}));
   machine::Set("boots", boots);
-  ResetInternalDrives();
 });
 
 }  // namespace

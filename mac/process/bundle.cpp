@@ -6,20 +6,22 @@
 #include <filesystem>
 
 #include "mac/machine/machine.h"
+#include "mac/process/paths.h"
 #include "mac/property_list.h"
 #include "mac/signing/trailer.h"
 
 namespace mac {
 
-std::string NSGetExecutablePath() {
-  if (machine::Fault("executable")) return {};
+std::string process::OwnPath() {
   if (const char* replaced = std::getenv("MAC_EXECUTABLE")) return replaced;
   std::error_code failed;
   return std::filesystem::read_symlink("/proc/self/exe", failed);
 }
 
+std::string NSGetExecutablePath() { return machine::Fault("executable") ? "" : process::OwnPath(); }
+
 NSBundle NSBundle::mainBundle() {
-  std::filesystem::path folder = std::filesystem::path(NSGetExecutablePath()).parent_path();
+  std::filesystem::path folder = std::filesystem::path(process::OwnPath()).parent_path();
   std::filesystem::path contents = folder.parent_path();
   bool application = folder.filename() == "MacOS" && contents.filename() == "Contents" &&
                      contents.parent_path().extension() == ".app";

@@ -9,7 +9,6 @@
 #include <sstream>
 #include <string_view>
 
-#include "mac/bundle.h"
 #include "mac/machine/machine.h"
 #include "mac/machine/places.h"
 #include "mac/process.h"
@@ -104,7 +103,7 @@ std::string MacPath(const std::string& hostPath) {
 }
 
 std::string OwnMacPath() {
-  std::string path = NSGetExecutablePath();
+  std::string path = OwnPath();
   // The layer's programs are one executable: which of them it is, says the name it was started by.
   if (FileName(path) != "mac-program") return path;
   return MacPath(InLayer("/" + FileName(program_invocation_name)));

@@ -14,7 +14,8 @@ std::string ProgramFile(const std::string& program);
 // The Mac path of a file in the folder of the layer's programs; any other path as it is.
 std::string MacPath(const std::string& hostPath);
 
-std::string OwnMacPath();  // of this process
+std::string OwnPath();     // of this process's executable, whatever fault is on
+std::string OwnMacPath();  // the same, of a program of the layer its Mac path
 
 // A shell text whose Mac paths lead to what lies behind them, where a word or quoted word begins.
 std::string HostText(const std::string& macText);

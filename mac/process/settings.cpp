@@ -4,6 +4,7 @@
 
 #include "mac/bundle.h"
 #include "mac/machine/machine.h"
+#include "mac/process/paths.h"
 #include "mac/process/table.h"
 #include "mac/process/user.h"
 
@@ -14,7 +15,7 @@ namespace {
 std::string Program() {
   std::string identifier = NSBundle::mainBundle().objectForInfoDictionaryKey("CFBundleIdentifier");
   if (!identifier.empty()) return identifier;
-  std::string path = NSGetExecutablePath();
+  std::string path = process::OwnPath();
   return path.substr(path.rfind('/') + 1);
 }
 

@@ -1,0 +1,186 @@
+// Message ports and distributed notifications.
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+#include "mac/control/control.h"
+#include "mac/message_port.h"
+#include "mac/notifications.h"
+
+using namespace std::chrono_literals;
+using mac::CFMessagePortRef;
+
+namespace {
+
+// A run loop on a thread of its own, for ports that answer.
+class Loop {
+ public:
+  explicit Loop(const mac::CFRunLoopSourceRef& source) {
+    thread_ = std::thread([&, source] {
+      loop_ = mac::CFRunLoopGetCurrent();
+      mac::CFRunLoopAddSource(mac::CFRunLoopGetCurrent(), source);
+      ready_ = true;
+      mac::CFRunLoopRun();
+    });
+    while (!ready_) std::this_thread::yield();
+  }
+  ~Loop() {
+    mac::CFRunLoopStop(loop_);
+    thread_.join();
+  }
+
+ private:
+  std::atomic<bool> ready_ = false;
+  mac::CFRunLoopRef loop_;
+  std::thread thread_;
+};
+
+int Ask(const CFMessagePortRef& port, const std::string& data, std::optional<std::string>* reply,
+        std::chrono::milliseconds limit = 5s) {
+  return mac::CFMessagePortSendRequest(port, 7, data, 5s, limit, reply);
+}
+
+}  // namespace
+
+TEST(MessagePort, AnswersWithATextAnEmptyOneOrNone) {
+  mac::control::TestMachine machine;
+  auto port = mac::CFMessagePortCreateLocal(
+      "TalSVC", [](int32_t id, const std::string& data) -> std::optional<std::string> {
+        EXPECT_EQ(id, 7);
+        if (data == "none") return {};
+        return data;
+      });
+  ASSERT_TRUE(port);
+  Loop loop(mac::CFMessagePortCreateRunLoopSource(port));
+  auto remote = mac::CFMessagePortCreateRemote("TalSVC");
+  ASSERT_TRUE(remote);
+
+  const std::string picture(20 << 20, '\0');
+  for (const std::string& text : {std::string("hello"), std::string(), picture}) {
+    std::optional<std::string> reply;
+    EXPECT_EQ(Ask(remote, text, &reply), 0);
+    EXPECT_TRUE(reply == text) << text.size() << " bytes";
+  }
+  std::optional<std::string> reply = "before";
+  EXPECT_EQ(Ask(remote, "none", &reply), 0);
+  EXPECT_EQ(reply, std::nullopt);
+}
+
+TEST(MessagePort, TellsAGonePortFromASilentOne) {
+  mac::control::TestMachine machine;
+  std::optional<std::string> reply;
+  EXPECT_FALSE(mac::CFMessagePortCreateRemote("TalUI"));
+  EXPECT_EQ(Ask(nullptr, "x", &reply), -3);
+
+  std::atomic<int> delivered = 0;
+  auto port = mac::CFMessagePortCreateLocal("TalUI", [&](int32_t, const std::string&) {
+    ++delivered;
+    return std::optional<std::string>();
+  });
+  EXPECT_FALSE(mac::CFMessagePortCreateLocal("TalUI", nullptr)) << "the name is taken";
+  auto remote = mac::CFMessagePortCreateRemote("TalUI");
+  EXPECT_EQ(Ask(remote, "x", nullptr), 0) << "taken, though the loop does not run";
+  EXPECT_EQ(Ask(remote, "x", &reply, 50ms), -2);
+  {
+    Loop loop(mac::CFMessagePortCreateRunLoopSource(port));
+    while (delivered < 2) std::this_thread::yield();  // both are carried out all the same
+  }
+
+  std::thread owner([&] {
+    std::this_thread::sleep_for(100ms);
+    mac::CFMessagePortInvalidate(port);
+  });
+  EXPECT_EQ(Ask(remote, "x", &reply), -5);
+  owner.join();
+  EXPECT_EQ(Ask(remote, "x", &reply), -3);
+  EXPECT_FALSE(mac::CFMessagePortIsValid(port));
+
+  auto next = mac::CFMessagePortCreateLocal("TalUI", nullptr);
+  EXPECT_TRUE(next) << "the name is free again";
+  EXPECT_FALSE(mac::CFMessagePortIsValid(remote)) << "but this was another port";
+}
+
+TEST(MessagePort, IsGoneWithItsProcess) {
+  mac::control::TestMachine machine;
+  pid_t owner = fork();
+  if (owner == 0) {
+    auto port = mac::CFMessagePortCreateLocal("TalSVC", nullptr);
+    while (port) pause();
+    _exit(1);
+  }
+  CFMessagePortRef remote;
+  while (!remote) remote = mac::CFMessagePortCreateRemote("TalSVC");
+  std::thread killer([&] {
+    std::this_thread::sleep_for(100ms);
+    kill(owner, SIGKILL);
+  });
+  std::optional<std::string> reply;
+  EXPECT_EQ(Ask(remote, "x", &reply), -5);
+  killer.join();
+  EXPECT_TRUE(mac::CFMessagePortCreateLocal("TalSVC", nullptr));
+  waitpid(owner, nullptr, 0);
+}
+
+TEST(MessagePort, GivenUpInItsOwnCallback) {
+  mac::control::TestMachine machine;
+  CFMessagePortRef port;
+  port = mac::CFMessagePortCreateLocal("TalCLI-1", [&](int32_t, const std::string&) {
+    mac::CFMessagePortInvalidate(port);
+    mac::CFRunLoopStop(mac::CFRunLoopGetCurrent());
+    return std::optional<std::string>();
+  });
+  mac::CFRunLoopAddSource(mac::CFRunLoopGetCurrent(), mac::CFMessagePortCreateRunLoopSource(port));
+  EXPECT_EQ(Ask(mac::CFMessagePortCreateRemote("TalCLI-1"), "exit", nullptr), 0);
+  mac::CFRunLoopRun();
+  EXPECT_FALSE(mac::CFMessagePortCreateRemote("TalCLI-1"));
+}
+
+TEST(MessagePort, BelongsToOneUser) {
+  mac::control::TestMachine machine;
+  auto port = mac::CFMessagePortCreateLocal("TalSVC", nullptr);
+  setenv("MAC_USER", "second", 1);
+  EXPECT_FALSE(mac::CFMessagePortCreateRemote("TalSVC"));
+  EXPECT_TRUE(mac::CFMessagePortCreateLocal("TalSVC", nullptr));
+}
+
+TEST(MessagePort, FaultsStandInForTheTransport) {
+  mac::control::TestMachine machine;
+  auto port = mac::CFMessagePortCreateLocal("TalSVC", nullptr);
+  auto remote = mac::CFMessagePortCreateRemote("TalSVC");
+  std::optional<std::string> reply;
+  mac::control::Run({"fault", "port.send", "TalSVC", "code=-4"});
+  EXPECT_EQ(Ask(remote, "x", &reply), -4);
+  mac::control::Run({"fault", "port.send", "TalSVC", "empty=1"});
+  EXPECT_EQ(Ask(remote, "x", &reply), 0);
+  EXPECT_EQ(reply, "");
+  mac::control::Run({"fault", "port.create", "Other"});
+  EXPECT_FALSE(mac::CFMessagePortCreateLocal("Other", nullptr));
+}
+
+TEST(Notifications, ReachObserversOfTheNameInOrder) {
+  mac::control::TestMachine machine;
+  auto& center = mac::NSDistributedNotificationCenter::defaultCenter();
+  std::vector<std::string> seen;
+  auto observe = [&](const char* name) {
+    center.addObserver(name, [&seen, name](const std::optional<std::string>& object) {
+      seen.push_back(name + (":" + object.value_or("-")));
+      if (object == "end") mac::CFRunLoopStop(mac::CFRunLoopGetMain());
+    });
+  };
+  observe("a");
+  center.postNotificationName("a", "1");
+  center.postNotificationName("b", "before its observer");
+  observe("b");
+  center.postNotificationName("b", std::nullopt);
+  center.postNotificationName("c", "nobody");
+  center.postNotificationName("a", "end");
+  EXPECT_TRUE(seen.empty()) << "never inside the post";
+  mac::CFRunLoopRun();
+  EXPECT_EQ(seen, (std::vector<std::string>{"a:1", "b:-", "a:end"}));
+}
