@@ -1,17 +1,19 @@
-// Volumes are real folders below /Volumes. One that is not mounted rests in
-// /Volumes/.resting/TAG/UUID, where TAG stands for the machine; the file `machine` beside it names
-// the machine's folder.
+// Volumes are real folders below /Volumes, since callers copy, list and stat them with ordinary
+// file calls. A volume that is not mounted rests in /Volumes/.resting/TAG/UUID, where TAG stands
+// for the machine; the file `machine` beside it names the machine's folder.
 #pragma once
 
 #include <string>
 
+#include "mac/disks/state.h"
+
 namespace mac::disks {
 
-// Deletes what the machine in `machineFolder` has below /Volumes, mounted or resting. Reads no
-// state: for a machine that has ended.
-void RemoveVolumeFolders(const std::string& machineFolder);
+// Where a volume of this name can be mounted now; "": nowhere, since there is no /Volumes.
+std::string FreeMountPoint(const State&, const std::string& volumeName);
 
-// The same for all machines whose folder is not there any more.
-void RemoveStrayVolumeFolders();
+// Inside a change: once it is committed, folders and boot sectors follow what it has changed. If
+// this process dies before that, whoever next reads the state makes up for it.
+void FollowWithFiles(const State& before, const State& after);
 
 }  // namespace mac::disks

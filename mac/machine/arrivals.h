@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <string>
-#include <vector>
 
 #include "mac/machine/machine.h"
 
@@ -16,11 +15,6 @@ struct DriveFace {                       // what a drive model tells at each arr
   Area area;
   std::string vendor, product, serial;  // for the registry
 };
-
-// The first drives of a new machine, once, inside the change that makes it: `system` and these, or
-// without names the eight of the default machine.
-void Furnish(const std::vector<std::string>& drives = {});
-
 void Arrive(const std::string& drive, const Options& = {});
 void Leave(const std::string& drive, bool powerLost);
 void Relink(const std::string& drive);     // leaves in 50 ms and is back a second later

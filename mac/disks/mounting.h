@@ -1,0 +1,24 @@
+// Mounting and unmounting, inside a change of the state.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "mac/disks/picture.h"
+
+namespace mac::disks {
+
+// Mounts what the system mounts by itself on this drive: all volumes but locked ones, EFI
+// partitions and the roles that only the system uses. With `before`, only volumes that are new
+// since then. A fault can hold it back.
+void MountByItself(const std::string& drive, const State* before = nullptr);
+
+// Nothing when it is mounted. False: refused, or there is no place for it.
+bool MountVolume(const Entry& disk);
+void UnmountVolumes(const std::vector<std::string>& uuids);
+
+// Whether a file or a working folder of some process lies at or below the path.
+bool PathInUse(const std::string& path);
+bool VolumeInUse(const VolumeRow&);
+
+}  // namespace mac::disks

@@ -1,0 +1,80 @@
+// The machine's registry and disks as they are now, in memory, and the one way to change them.
+//
+// A picture never changes: whoever holds one can look at it as long as it likes. Looking for the
+// present one costs next to nothing while nothing has changed.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "mac/disks/tree.h"
+
+namespace mac::disks {
+
+struct Entry : Node {  // a live entry of the registry; properties as changed by hand
+  std::uint64_t id = 0;
+  std::size_t parentPlace = 0;        // in Picture::entries; the top's own
+  std::vector<std::size_t> children;  // as they were created
+  std::size_t end = 0;                // behind its last descendant
+  Value description;                  // of a medium
+};
+
+class Picture {
+ public:
+  std::int64_t version = 0;
+  State state;
+  std::vector<Entry> entries;                  // in tree order
+  std::set<std::string> hidden;                // paths that carry the hidden flag
+  std::map<std::string, std::string> folders;  // where the volumes' folders lie, by UUID
+  std::uint64_t lastId = 0;                    // the highest that any entry has had
+
+  const Entry* ById(std::uint64_t id) const;  // null: not live
+  const Entry* ByName(const std::string& bsdName) const;
+  // By unit and number; without the second entry of a shared container disk.
+  std::vector<const Entry*> Media() const;
+  // BSD name, "/dev/" or "/dev/r" before it, mount point, or volume UUID; null: no such medium.
+  const Entry* Find(const std::string& disk) const;
+  const Entry* MediumOf(const std::string& uuid) const;  // the one that mounts it; null: not shown
+
+  Picture() = default;
+  Picture(Picture&&) = default;  // a copy's entries would point into the original
+
+ private:
+  friend Picture Draw(machine::Database&, std::int64_t version);
+  std::unordered_map<std::uint64_t, std::size_t> byId_;
+  std::unordered_map<std::string, std::size_t> byName_;
+};
+
+using PicturePtr = std::shared_ptr<const Picture>;
+PicturePtr Now();
+
+// Edits the state in one change. What follows from the edit follows by itself: entries and media
+// that come and go, volume folders, boot sectors, and all events, in their order. An exception
+// leaves everything as it was.
+void Edit(const std::function<void(State&)>& edit);
+
+// Ids of the registry's entries grow by one from here on. Their low halves are never 0, since some
+// callers keep only those.
+inline constexpr std::uint64_t kFirstEntryId = (1ull << 32) + 256;
+
+// A terminated entry still answers for good. Missing id: 0.
+struct PastEntry {
+  std::uint64_t id = 0;
+  std::string className, drive;
+  Value properties;
+};
+PastEntry Past(std::uint64_t id);
+
+// The same for what people change by hand: properties and description keys of live entries. They
+// hold until the entry goes. A Missing value removes the key.
+void ChangeProperty(std::uint64_t entry, const std::string& key, const Value&);
+void ChangeDescription(std::uint64_t entry, const std::string& key, const Value&);
+void SetHidden(const std::string& path, bool hidden);
+
+}  // namespace mac::disks
