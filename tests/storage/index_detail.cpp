@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "mac/control/control.h"
+
 namespace {
 
 TEST(IndexDetail, AtaAndUsbTexts) {
@@ -59,6 +61,7 @@ TEST(IndexDetail, RejectedTextChangesNothing) {
 }
 
 TEST(IndexDetail, Nvme) {
+  const mac::control::TestMachine machine;
   DEVICE_BDF controller;
   controller.bus = 3;
   controller.driveNumber = 4;

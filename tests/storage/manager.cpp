@@ -11,9 +11,12 @@
 #include <set>
 
 #include "Dev/ZOR/ZORCommon/device_index.h"
+#include "mac/control/control.h"
+#include "tests/support/log_records.h"
 
 namespace fs = std::filesystem;
 using testing::ElementsAre;
+using testing::StartsWith;
 using testing::UnorderedElementsAre;
 
 namespace {
@@ -68,6 +71,7 @@ class Manager : public testing::Test {
     return paths;
   }
 
+  const mac::control::TestMachine machine;
   const fs::path folder = [] {
     std::string name = fs::temp_directory_path() / "storage-XXXXXX";
     return fs::path(mkdtemp(name.data()));
@@ -104,7 +108,12 @@ TEST_F(Manager, LoadsByNamePatternAndAsksInNameOrder) {
 
 TEST_F(Manager, OneFamilysFailureCostsOnlyItsOwnDrives) {
   Install({"libSILA10.dylib", "libSILA17.dylib", "libSILU10.dylib", "libSILU17.dylib"});
+  std::ofstream(folder / "libSILN10.dylib") << "no library";
   EXPECT_THAT(Paths(*Drives(*Ready())), UnorderedElementsAre("libSILA10", "libSILU10"));
+  const std::string pulled = "4 SILH Scan: Unexpected std exception, what: drive pulled";
+  EXPECT_THAT(LogRecords(),
+              UnorderedElementsAre(StartsWith("4 SILH _CreateIfNot: DLL load failed, last error["),
+                                   pulled, pulled));
 }
 
 // Such an entry stays in the list, and whoever looks for a path meets it.
