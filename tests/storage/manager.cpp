@@ -8,7 +8,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <set>
 
 #include "Dev/ZOR/ZORCommon/device_index.h"
 #include "mac/control/control.h"

@@ -72,6 +72,8 @@ ISILCObjFact* PlugInMgr::_CreateIfNot(const std::string& name, void** handle, IS
     }
   } catch (const std::exception& e) {
     TP_LOG(L"SILH", Failure, L"Unexpected std exception, what: " << e.what());
+  } catch (...) {
+    TP_LOG(L"SILH", Failure, L"Unexpected exception");
   }
   return tail;
 }
