@@ -14,8 +14,8 @@ namespace mac::machine {
 // twice.
 void Later(Milliseconds after, const std::string& work, const Value& data);
 
-// Names a kind of work, once, in a source file of the part that it belongs to. Runs inside a
-// change.
+// Names a kind of work, once, in a source file of the part that it belongs to: any process of the
+// machine may have to carry it out. Runs inside a change.
 struct Work {
   Work(const std::string& name, std::function<void(const Value& data)> carryOut);
 };

@@ -5,12 +5,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cctype>
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <random>
-#include <regex>
+#include <set>
 #include <stdexcept>
 #include <thread>
 
@@ -55,11 +57,12 @@ std::string DefaultFolder() {
 
 // Paths below the folder are pasted into shell texts, and callers cut paths at such names.
 void CheckPath(const std::string& folder) {
-  static const std::regex kSound("/[A-Za-z0-9/._-]+");
-  static const std::regex kCut(".*/(Library|Volumes|System|Applications)(/.*)?");
-  if (!std::regex_match(folder, kSound) || std::regex_match(folder, kCut)) {
-    throw std::runtime_error("a machine cannot lie in " + folder);
-  }
+  static const std::set<std::string> kCut = {"Library", "Volumes", "System", "Applications"};
+  bool sound = folder[0] == '/' && std::all_of(folder.begin(), folder.end(), [](unsigned char c) {
+                 return std::isalnum(c) || std::strchr("/-_.", c);
+               });
+  for (const fs::path& part : fs::path(folder)) sound = sound && !kCut.count(part);
+  if (!sound) throw std::runtime_error("a machine cannot lie in " + folder);
 }
 
 std::string NewTag() {

@@ -2,14 +2,21 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <thread>
 
 #include "mac/control/control.h"
+#include "mac/machine/agenda.h"
 
 using mac::control::TestMachine;
 using namespace std::chrono_literals;
 
+namespace machine = mac::machine;
+
 namespace {
+
+bool carriedOut = false;
+const machine::Work kWork("test: reboot", [](const mac::Value&) { carriedOut = true; });
 
 std::chrono::milliseconds Took(const std::function<void()>& work) {
   auto start = std::chrono::steady_clock::now();
@@ -22,22 +29,37 @@ std::chrono::milliseconds Took(const std::function<void()>& work) {
 
 TEST(Clock, AdvancingEndsWaits) {
   TestMachine mac;
-  std::thread sleeper([] { mac::Sleep(30s); });
-  std::thread waiter([] {
+  std::atomic<int> waiting{2};
+  std::thread sleeper([&] {
+    mac::Sleep(60s);
+    --waiting;
+  });
+  std::thread waiter([&] {
     std::mutex mutex;
     std::condition_variable changed;
     std::unique_lock lock(mutex);
-    EXPECT_FALSE(mac::WaitFor(changed, lock, 30s, [] { return false; }));
+    EXPECT_FALSE(mac::WaitFor(changed, lock, 60s, [] { return false; }));
+    --waiting;
   });
   auto before = mac::Uptime();
-  std::this_thread::sleep_for(20ms);
   EXPECT_LT(Took([&] {
-              mac::control::AdvanceClock(30s);
+              while (waiting) {  // they may not have begun yet
+                mac::control::AdvanceClock(60s);
+                std::this_thread::sleep_for(20ms);
+              }
               sleeper.join();
               waiter.join();
             }),
-            200ms);
-  EXPECT_GE(mac::Uptime() - before, 30s);
+            30s);
+  EXPECT_GE(mac::Uptime() - before, 60s);
+}
+
+TEST(Clock, RebootMakesAllDue) {
+  TestMachine mac;
+  machine::Later(10h, "test: reboot", {});
+  mac::control::Reboot();
+  EXPECT_LT(mac::Uptime(), 1min);
+  EXPECT_TRUE(carriedOut);
 }
 
 TEST(Clock, OthersGetRealTimeHoweverFastItRuns) {
