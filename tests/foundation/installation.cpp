@@ -4,9 +4,11 @@
 #include <sys/stat.h>
 
 #include "Dev/Foun/host.h"
+#include "mac/control/control.h"
 
 // The settings that the build wrote beside the libraries.
 TEST(Installation, KeysAndTexts) {
+  const mac::control::TestMachine machine;
   EXPECT_TRUE(InstallationKey("SAreaKey", 32));
   EXPECT_TRUE(InstallationKey("AtaVendorEnable", 3));
   EXPECT_NE(InstallationKey("SAreaKey", 32), InstallationKey("DriveAuthKey", 32));
@@ -17,6 +19,7 @@ TEST(Installation, KeysAndTexts) {
 }
 
 TEST(Installation, OnlyItsOwnerReadsIt) {
+  const mac::control::TestMachine machine;
   using OSAL::SystemUtilsImplMac;
   struct stat file {};
   const std::wstring path = SystemUtilsImplMac::GetCurrentExeDir() + L"/installation.json";
