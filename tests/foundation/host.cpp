@@ -50,6 +50,15 @@ TEST(Host, FirstPreferredLanguageDecides) {
   }
 }
 
+TEST(Host, BootedAfterHundredSeconds) {
+  const TestMachine machine;
+  mac::control::Reboot();
+  mac::control::AdvanceClock(std::chrono::seconds(98));
+  EXPECT_FALSE(SystemUtilsImplMac::IsMachineBooted());
+  mac::control::AdvanceClock(std::chrono::seconds(2));
+  EXPECT_TRUE(SystemUtilsImplMac::IsMachineBooted());
+}
+
 TEST(Host, EachStartAddsItsTime) {
   const TestMachine machine;
   const fs::path folder =
