@@ -10,7 +10,6 @@
 #include "mac/drives/drive.h"
 #include "mac/machine/agenda.h"
 #include "mac/machine/create.h"
-#include "mac/machine/log.h"
 
 namespace mac::machine {
 namespace {
@@ -74,23 +73,12 @@ void PlayFaults(DriveRow& drive) {
   if (Fault("arrival.interface", {drive.name})) drive.plain.insert("IOUSBHostInterface");
 }
 
-// Until every kind of drive has its model, one without is a disk that answers no command.
-DriveFace FaceOf(const DriveRow& drive, const Options& options) {
-  try {
-    return drives::Arrived(drive.name, drive.kind, ModelOptions(drive, options));
-  } catch (const std::runtime_error& missing) {
-    Log(missing.what());
-    Options plain = ModelOptions(drive, options);
-    return {static_cast<std::uint64_t>(Number(plain, "sectors")), Area::User, "", "", drive.name};
-  }
-}
-
 // Its disks come with it, unless `diskLate`.
 void Plug(State& state, const std::string& name, const Options& options, bool diskLate) {
   DriveRow& drive = Known(state, name, options);
   if (drive.attached) throw std::runtime_error("already attached: " + name);
   const bool fresh = drive.arrivals == 0;
-  ShowFace(drive, FaceOf(drive, options));
+  ShowFace(drive, drives::Arrived(name, drive.kind, ModelOptions(drive, options)));
   PlayFaults(drive);
   if (options.count("unit")) {
     drive.units[kUserArea] = static_cast<unsigned>(Number(options, "unit"));

@@ -1,0 +1,57 @@
+// A run loop on a thread of its own, for callbacks of registry and disks.
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <future>
+#include <mutex>
+#include <thread>
+
+#include "mac/run_loop.h"
+
+class Loop {
+ public:
+  Loop() {
+    std::promise<mac::CFRunLoopRef> made;
+    thread_ = std::thread([&made] {
+      made.set_value(mac::CFRunLoopGetCurrent());
+      mac::CFRunLoopRun();
+    });
+    loop_ = made.get_future().get();
+  }
+  ~Loop() {
+    mac::CFRunLoopStop(loop_);
+    thread_.join();
+  }
+  const mac::CFRunLoopRef& Ref() const { return loop_; }
+
+  // For callbacks: what they note, and for the test: until it holds. False after ten seconds.
+  void Note(const std::function<void()>& note) {
+    std::lock_guard lock(mutex_);
+    note();
+    changed_.notify_all();
+  }
+  bool Until(const std::function<bool()>& holds) {
+    std::unique_lock lock(mutex_);
+    return changed_.wait_for(lock, std::chrono::seconds(10), holds);
+  }
+
+  // Runs on the loop, after all work that it has been handed so far.
+  void Run(std::function<void()> work) {
+    mac::CFRunLoopSourceRef source = mac::CFRunLoopSourceCreate();
+    mac::CFRunLoopAddSource(loop_, source);
+    std::promise<void> done;
+    mac::CFRunLoopSourcePerform(source, [&] {
+      work();
+      done.set_value();
+    });
+    done.get_future().wait();
+    mac::CFRunLoopSourceInvalidate(source);
+  }
+
+ private:
+  std::thread thread_;
+  mac::CFRunLoopRef loop_;
+  std::mutex mutex_;
+  std::condition_variable changed_;
+};
