@@ -194,10 +194,4 @@ AtReboot::AtReboot(std::function<void()> work) { RebootWork().push_back(std::mov
 std::string Tag() { return Setting("tag").asString(); }
 std::string MountSuffix() { return Setting("mount.suffix").asString(); }
 
-__attribute__((weak)) void MakeDrives(const std::vector<std::string>&) {}
-__attribute__((weak)) void RemoveVolumes(const std::string&) {}
-__attribute__((weak)) void RemoveLostVolumes() {}
-
 }  // namespace mac::machine
-
-__attribute__((weak)) std::vector<pid_t> mac::proc_listpids(std::optional<uid_t>) { return {}; }

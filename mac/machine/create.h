@@ -33,8 +33,7 @@ std::string Tag();
 // Tag().
 std::string MountSuffix();
 
-// --- What the registry and the disks supply (mac/registry, mac/disks). Until then it is empty.
-// ----
+// --- What the disks supply (arrivals.cpp, mac/disks) ------------------------------------------
 
 // Makes the drives of a new machine known and attaches `system` and `drives` (none: the eight).
 // Runs inside the machine's first change, before anyone else sees it.

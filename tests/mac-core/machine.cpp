@@ -32,6 +32,7 @@ Value Named(const std::string& name) { return Value::dictionary({{"name", name}}
 
 TEST(Machine, ChangeIsWholeOrNothing) {
   TestMachine mac;
+  const Value events = mac::control::Run({"show", "events"});
   EXPECT_THROW(machine::Change([](machine::Database&) {
                  machine::Set("outer", 1);
                  machine::Announce({"lost", "", {}});
@@ -53,7 +54,7 @@ TEST(Machine, ChangeIsWholeOrNothing) {
     EXPECT_EQ(machine::Setting("outer"), 2);
   });
   EXPECT_EQ(machine::Setting("outer"), 2);
-  EXPECT_EQ(mac::control::Run({"show", "events"}).size(), 0u);
+  EXPECT_EQ(mac::control::Run({"show", "events"}), events);
   EXPECT_THROW(machine::Read([](machine::Database&) { machine::Set("a", 1); }), std::logic_error);
 }
 

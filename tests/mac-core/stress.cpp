@@ -5,10 +5,13 @@
 
 #include <atomic>
 #include <csignal>
+#include <fstream>
 #include <random>
 
 #include "mac/control/control.h"
+#include "mac/drives/drive.h"
 #include "mac/machine/agenda.h"
+#include "mac/notifications.h"
 
 using mac::Value;
 using namespace std::chrono_literals;
@@ -93,6 +96,100 @@ TEST(Stress, KillsLeaveTheMachineWhole) {
   machine::Read([](machine::Database& database) {
     EXPECT_EQ(database.Run("PRAGMA integrity_check")[0][0], "ok");
   });
+}
+
+namespace {
+
+// What a process has heard, against the rows of the table that it should have heard.
+class Ear {
+ public:
+  Ear() {
+    machine::Read([&](machine::Database& database) {
+      first_ = database.Run("SELECT max(id) FROM event")[0][0].asInt();
+      listening_ = machine::Listen([&](const std::vector<machine::News>& news) {
+        std::lock_guard lock(mutex_);
+        for (const machine::News& one : news) heard_.push_back(one.kind + " " + one.subject);
+      });
+    });
+  }
+
+  // Once nothing happens any more.
+  void ExpectAll() {
+    std::vector<std::string> all;
+    machine::Read([&](machine::Database& database) {
+      for (const machine::Row& row : database.Run(
+               "SELECT kind || ' ' || subject FROM event WHERE id > ? ORDER BY id", {first_})) {
+        all.push_back(row[0].asString());
+      }
+    });
+    EXPECT_TRUE(machine::Await(
+        [&] {
+          std::lock_guard lock(mutex_);
+          return heard_.size() >= all.size();
+        },
+        5s));
+    std::lock_guard lock(mutex_);
+    EXPECT_EQ(heard_, all);
+  }
+
+ private:
+  std::int64_t first_ = 0;
+  std::mutex mutex_;
+  std::vector<std::string> heard_;
+  std::shared_ptr<void> listening_;
+};
+
+std::string MountOf(const std::string& drive) {
+  for (const Value& disk : mac::control::Run({"show", "disks"}).items()) {
+    if (disk["drive"] == drive && disk["mount"].size()) return disk["mount"].asString();
+  }
+  return "";
+}
+
+// A drive of one's own comes, answers and goes.
+void PlugAndUnplug(const std::string& drive, int round) {
+  mac::control::Run({"attach", drive, "like=flash"});
+  std::string file = MountOf(drive) + "/" + drive;  // the volume keeps it while the drive is away
+  if (round == 0) std::ofstream(file) << drive;
+  EXPECT_EQ(access(file.c_str(), F_OK), 0) << file;
+  std::uint8_t answer[36] = {};
+  mac::drives::ScsiTask inquiry;
+  inquiry.cdb = {0x12, 0, 0, 0, sizeof answer, 0};
+  inquiry.direction = 2;
+  inquiry.data = answer;
+  inquiry.length = sizeof answer;
+  EXPECT_TRUE(mac::drives::Scsi(drive, inquiry));
+  mac::NSDistributedNotificationCenter::defaultCenter().postNotificationName("round",
+                                                                             std::to_string(round));
+  mac::control::Run({"detach", drive});
+  EXPECT_NE(access(file.c_str(), F_OK), 0) << file;
+}
+
+}  // namespace
+
+TEST(Stress, EightProcessesShareOneMachine) {
+  mac::control::TestMachine mac({"sata"});
+  int done[2], end[2];  // each says that it has finished, and all wait for the last
+  ASSERT_EQ(pipe(done) + pipe(end), 0);
+  std::vector<pid_t> processes;
+  for (int number = 0; number < 8; ++number) {
+    processes.push_back(Child([&] {
+      close(end[1]);
+      Ear ear;
+      for (int round = 0; round < 20; ++round) {
+        PlugAndUnplug("stress" + std::to_string(number), round);
+      }
+      char byte = 0;
+      EXPECT_EQ(write(done[1], &byte, 1), 1);
+      EXPECT_EQ(read(end[0], &byte, 1), 0);
+      ear.ExpectAll();
+    }));
+  }
+  char byte;
+  for (std::size_t i = 0; i < processes.size(); ++i) ASSERT_EQ(read(done[0], &byte, 1), 1);
+  close(end[1]);
+  for (pid_t process : processes) EXPECT_EQ(StatusOf(process), 0);
+  EXPECT_EQ(MountOf("stress0"), "");
 }
 
 TEST(Stress, MachinesDoNotSeeEachOther) {
