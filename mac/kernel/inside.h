@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string>
 
 #include "mac/kernel.h"
@@ -41,8 +40,5 @@ void ForgetEntryObject(const IOService*);  // it is about to go
 
 // Ends the drivers of drives that have left. Every call into the runtime begins with it.
 void NoticeRemovals();
-
-// The power state that was set for a driver's entry; none: the highest.
-std::optional<unsigned long> PowerStateOf(std::uint64_t entry);
 
 }  // namespace mac::kernel

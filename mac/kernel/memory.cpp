@@ -77,8 +77,7 @@ IOBufferMemoryDescriptor* IOBufferMemoryDescriptor::inTaskWithPhysicalMask(task*
                                                                            std::uint64_t size,
                                                                            std::uint64_t) {
   if (size == 0) return nullptr;
-  void* pages =
-      mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  void* pages = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (pages == MAP_FAILED) return nullptr;
   return new IOBufferMemoryDescriptor(pages, size, options & kIODirectionInOut);
 }
@@ -119,8 +118,7 @@ IOReturn IODMACommand::gen32IOVMSegments(std::uint64_t* offset, Segment32* segme
                                          std::uint32_t* count) {
   if (!memory_ || *offset >= memory_->getLength() || *count == 0) return kIOReturnBadArgument;
   std::uint32_t skipped = static_cast<std::uint32_t>(*offset);
-  segments[0] = {busAddress_ + skipped,
-                 static_cast<std::uint32_t>(memory_->getLength()) - skipped};
+  segments[0] = {busAddress_ + skipped, static_cast<std::uint32_t>(memory_->getLength()) - skipped};
   *offset = memory_->getLength();
   *count = 1;
   return kIOReturnSuccess;

@@ -101,7 +101,8 @@ void IOPCIDevice::configWrite16(std::uint64_t offset, std::uint16_t value) {
   std::uint32_t aligned = static_cast<std::uint32_t>(offset) & ~3u;
   unsigned shift = offset % 4 * 8;
   std::uint32_t rest = configRead32(aligned) & ~(0xFFFFu << shift);
-  drives::PciWrite(Inside::Drive(this), SpaceOf(this), aligned, rest | std::uint32_t{value} << shift);
+  drives::PciWrite(Inside::Drive(this), SpaceOf(this), aligned,
+                   rest | std::uint32_t{value} << shift);
 }
 std::uint32_t IOPCIDevice::extendedConfigRead32(std::uint64_t offset) { return Read(this, offset); }
 void IOPCIDevice::extendedConfigWrite32(std::uint64_t offset, std::uint32_t value) {

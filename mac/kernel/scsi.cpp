@@ -93,9 +93,7 @@ SCSIServiceResponse IOSCSIPeripheralDeviceType00::SendCommand(OSObject* object,
                                                               std::uint32_t milliseconds) {
   Task* task = TaskOf(object);
   IOService* nub = getProvider();
-  if (!task || !nub || PowerStateOf(Inside::Entry(this)) == 0ul) {
-    return kSCSIServiceResponse_FAILED;
-  }
+  if (!task || !nub) return kSCSIServiceResponse_FAILED;
   task->scsi.milliseconds = milliseconds;
   if (task->buffer) {
     task->scsi.data = static_cast<std::uint8_t*>(Inside::Address(task->buffer.get()));
