@@ -14,7 +14,8 @@ function(add_tests name)
     RUNTIME_OUTPUT_DIRECTORY "${PRODUCT_LIBRARIES}/Tests/${name}/bin")
   target_include_directories(test-${name} PRIVATE ${CMAKE_SOURCE_DIR})
   target_link_libraries(test-${name} PRIVATE ${T_USES} mac GTest::gmock GTest::gtest_main)
-  add_dependencies(test-${name} mac-program)  # what the code under test may start
+  # What the code under test may start, and the drivers that it may open.
+  add_dependencies(test-${name} mac-program extensions)
   gtest_discover_tests(test-${name} TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST
     DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT ${T_TIMEOUT})
 endfunction()
