@@ -113,13 +113,13 @@ TEST(ThunderboltDriver, OneRequestAtATime) {
 TEST(ThunderboltDriver, AfterATimeoutNothingIsSentUntilTheControllerIsIdle) {
   ServiceOn mac({"thunderbolt"});
   control::SetClockSpeed(1000);
-  control::Run({"fault", "drive.slow", "thunderbolt", "seconds=600"});
+  control::Run({"fault", "drive.slow", "thunderbolt", "seconds=1000000"});
   Bytes data(512);
   _SCSI_COMMAND request = Request(kState, kDataFromDevice, data);
   EXPECT_EQ(Send(kThunderboltDriver, request), mac::kIOReturnTimeout);
   EXPECT_EQ(Send(kThunderboltDriver, request), mac::kIOReturnTimeout);
   EXPECT_EQ(control::Run({"trace", "thunderbolt"}).size(), 1u);
-  control::AdvanceClock(std::chrono::minutes(10));
+  control::AdvanceClock(std::chrono::seconds(1000000));
   EXPECT_EQ(Send(kThunderboltDriver, request), mac::kIOReturnSuccess);
 }
 

@@ -37,7 +37,7 @@ TEST(Translation, EveryFailureIsReportedAsOne) {
     _BrelCommand command;
     BrelSnti translation(&request, &command, 0);
     command.completion = c.type << 25 | c.code << 17;
-    EXPECT_EQ(translation.translateCpl(), request.status == 0);
+    EXPECT_EQ(translation.translateCpl(), c.type == 0 && c.code == 0);
     EXPECT_EQ(Sense(request), c.sense) << c.type << "/" << c.code;
     EXPECT_EQ(request.sense[0], 0x70);
   }
