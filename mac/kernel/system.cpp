@@ -1,15 +1,11 @@
 // What the kernel offers beside its classes: tasks, pauses, the log, atomic bits.
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <cstdarg>
 #include <cstdio>
-#include <ctime>
 
 #include "mac/clock.h"
 #include "mac/kernel/inside.h"
-#include "mac/machine/machine.h"
+#include "mac/machine/log.h"
 
 namespace mac::kernel {
 
@@ -28,20 +24,9 @@ void IOLog(const char* format, ...) {
   va_start(arguments, format);
   std::vsnprintf(text, sizeof text, format, arguments);
   va_end(arguments);
-
-  std::time_t now = std::chrono::system_clock::to_time_t(Now());
-  std::tm time{};
-  localtime_r(&now, &time);
-  char line[1100];
-  std::size_t length = std::strftime(line, sizeof line, "%Y-%m-%d %H:%M:%S", &time);
-  length += std::snprintf(line + length, sizeof line - length, " kernel[0] %s", text);
-  if (line[length - 1] != '\n') line[length++] = '\n';
-
-  int log = open((machine::Folder() + "/log/system.log").c_str(),
-                 O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0644);
-  if (log < 0) return;
-  [[maybe_unused]] ssize_t written = write(log, line, length);  // whole, or not at all
-  close(log);
+  std::string line = text;
+  if (!line.empty() && line.back() == '\n') line.pop_back();
+  machine::Log(line, "kernel");
 }
 
 bool OSTestAndSet(std::uint32_t bit, volatile std::uint8_t* byte) {

@@ -12,15 +12,14 @@
 
 namespace mac::machine {
 
-void Log(const std::string& text) noexcept {
+void Log(const std::string& text, const char* sender) noexcept {
   int error = errno;
   try {
     std::time_t now = std::chrono::system_clock::to_time_t(Now());
     std::tm parts;
     char date[32];
     std::strftime(date, sizeof date, "%F %T ", localtime_r(&now, &parts));
-    std::string line = date + std::string(program_invocation_short_name) + "[" +
-                       std::to_string(getpid()) + "]: " + text;
+    std::string line = date + std::string(sender) + "[" + std::to_string(getpid()) + "]: " + text;
     std::replace(line.begin(), line.end(), '\n', ' ');
     line += '\n';
     int file = open((Folder() + "/log/system.log").c_str(),
