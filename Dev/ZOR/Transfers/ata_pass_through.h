@@ -6,13 +6,13 @@
 
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <string>
 #include <vector>
 
 #include "Dev/ZOR/ZORCommon/ata_transfer.h"
-#include "Dev/ZOR/ZORCommon/scsi_sense.h"
+#include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "Dev/ZOR/ZORCommon/results.h"
 
 // The fields of ATA PASS-THROUGH (16), by their names in the standard. `Previous` registers are the
 // upper halves, which only 48-bit commands have.
@@ -68,12 +68,13 @@ class MacSPT : public IAtaXfer {
   };
 
   int Run(const char* function, AtaOutput_D2H& out, const AtaInput_H2D& in, const Data& data,
-          unsigned timeout);
+          unsigned timeout, int notOpened = SILC_NOT_SENT);
   AtaOutput_D2H _SendCommand(const AtaInput_H2D& in, const Data& data, unsigned timeout);
   AtaOutput_D2H SendThroughBridge(const AtaInput_H2D& in, const Data& data, unsigned timeout);
   AtaOutput_D2H SendToInternalDrive(uint64_t service, const AtaInput_H2D& in, const Data& data,
                                     unsigned timeout);
   static std::vector<uint8_t> AtaTf2SatCdb(const AtaInput_H2D& in, const Data& data);
+  static AtaOutput_D2H _SatDescriptorSense2AtaTf(const ByteView& descriptor);
 
   std::string path_;
   uint64_t entryId_ = 0;  // 0: not open, or an internal drive

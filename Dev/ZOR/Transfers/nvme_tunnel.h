@@ -5,6 +5,7 @@
 
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
 
@@ -34,6 +35,7 @@ class MacNVMeXferRealtekVU : public INVMeXfer {
                         unsigned timeout) override;
 
  private:
+  using Cdb = std::array<uint8_t, 16>;
   enum RTKVUCmdSet : uint8_t { ADMIN = 0, NVM = 1 };
   enum RTKVUDir : uint8_t { NONE = 0, IN = 1, OUT = 2 };
   struct Command {
@@ -51,7 +53,7 @@ class MacNVMeXferRealtekVU : public INVMeXfer {
   int _SendPhase1Cmd(const Command& command);
   int _SendPhase2Cmd(const Command& command);
   int _SendPhase3Cmd(const Command& command);
-  int Send(const uint8_t* cdb, unsigned char* data, unsigned long length, unsigned char direction,
+  int Send(const Cdb& cdb, unsigned char* data, unsigned long length, unsigned char direction,
            unsigned timeout);
   bool Resolve();
 

@@ -8,15 +8,13 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "Dev/ZOR/ZORCommon/nvme_controller.h"
+#include "Dev/ZOR/ZORCommon/nvme_records.h"
 #include "Dev/ZOR/ZORCommon/snt_transfer.h"
-
-namespace mac {
-struct NvmeCommand;
-}
 
 class MacSNTXfer : public ISNTXfer {
  public:
@@ -44,8 +42,11 @@ class MacSNTXfer : public ISNTXfer {
  private:
   int _DataInOut(SNTOutput_D2H& out, const SNTInput_H2D& in, unsigned char* data,
                  unsigned long length, unsigned char direction, unsigned timeout);
-  int SendInbox(mac::NvmeCommand& command, void* data, unsigned long length, int direction,
-                unsigned timeout);
+  int SendSecurityProtocol(SNTOutput_D2H& out, const SNTInput_H2D& in, unsigned char* data,
+                           unsigned long length, unsigned char direction, unsigned timeout);
+  // To the system's own driver. None: not reachable.
+  std::optional<NVMeCQE> SendInbox(const NVMeAdminCommandSet& command, void* data,
+                                   unsigned long length, int direction, unsigned timeout);
 
   DEVICE_BDF controller_;
   uint64_t entryId_ = 0;  // 0: not known yet, or no driver of the maker's

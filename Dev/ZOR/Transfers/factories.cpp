@@ -1,0 +1,108 @@
+#include "Dev/ZOR/Transfers/factories.h"
+
+#include <cerrno>
+
+#include "Dev/Foun/logger.h"
+#include "Dev/ZOR/Transfers/ata_pass_through.h"
+#include "Dev/ZOR/Transfers/plain_nvme.h"
+#include "Dev/ZOR/Transfers/platform_smart.h"
+#include "Dev/ZOR/Transfers/scsi_pass_through.h"
+#include "Dev/ZOR/Transfers/translated_nvme.h"
+#include "Dev/ZOR/ZORCommands/ata_identify.h"
+#include "Dev/ZOR/ZORCommands/ata_smart.h"
+
+namespace {
+
+std::string DetailOf(const ISILCDevIndex& index) { return index.Detail() ? index.Detail() : ""; }
+
+// Makes a `Transfer` on the controller that the index describes.
+template <class Transfer, class Interface>
+int CreateOnController(const char* function, const wchar_t* module, Interface** transfer,
+                       const ISILCDevIndex& index) try {
+  NVMeDevIndexDetail detail(module);
+  if (!detail.Parse(index.Detail())) return SILC_BAD_DETAIL;
+  *transfer = new Transfer(detail.GetBDF());
+  return SILC_OK;
+} catch (const std::exception& e) {
+  TP_LOG_AS(function, module, Failure, L"Unexpected std exception, what: " << e.what());
+  return SILC_STD_EXCEPTION;
+}
+
+}  // namespace
+
+int AtaTransferFactory::CreateXfer(IAtaXfer** transfer, const ISILCDevIndex* index) try {
+  AtaDevIndexDetail detail;
+  if (!detail.Parse(DetailOf(*index))) return SILC_BAD_DETAIL;
+  IAtaXfer* made = Make(detail.GetPT(), index->DevPath());
+  if (made == nullptr) return SILC_WRONG_PASS_THROUGH;
+  *transfer = made;
+  return SILC_OK;
+} catch (const std::exception& e) {
+  TP_LOG(module_, Caught, L"std::exception [" << e.what() << L"]");
+  return SILC_STD_EXCEPTION;
+}
+
+IAtaXfer* AtaTransferFactory::Make(AtaDevIndexDetail::ePT kind, const char* devicePath) {
+  return kind == AtaDevIndexDetail::PT_SAT ? new MacSPT(devicePath) : nullptr;
+}
+
+int AtaTransferFactory::CreateIdentifyDevice(IATAIdentifyDevice** device, IAtaXfer* transfer,
+                                             const ISILCDevIndex* index) try {
+  if (index->IntfType() == DeviceInterface::SATA) {
+    *device = new ATAIdentifyDeviceMac(transfer);
+  } else {
+    *device = new ATAIdentifyDevice(transfer);
+  }
+  return SILC_OK;
+} catch (const std::exception& e) {
+  TP_LOG(module_, Caught, L"std::exception [" << e.what() << L"]");
+  return SILC_STD_EXCEPTION;
+}
+
+int AtaTransferFactory::CreateSmartDevice(IATASmartDevice** device, IAtaXfer* transfer,
+                                          const ISILCDevIndex* index) try {
+  if (index->IntfType() == DeviceInterface::SATA) {
+    *device = new ATASmartDeviceMac(transfer);
+  } else {
+    *device = new ATASmartDevice(transfer);
+  }
+  return SILC_OK;
+} catch (const std::exception& e) {
+  TP_LOG(module_, Caught, L"std::exception [" << e.what() << L"]");
+  return SILC_STD_EXCEPTION;
+}
+
+int ScsiTransferFactory::CreateXfer(IScsiXfer** transfer, const ISILCDevIndex* index) try {
+  AtaDevIndexDetail detail;
+  if (!detail.Parse(DetailOf(*index))) return SILC_BAD_DETAIL;
+  switch (detail.GetPT()) {
+    case AtaDevIndexDetail::PT_SNT:
+      *transfer = new MacSNT(index->DevPath());
+      return SILC_OK;
+    case AtaDevIndexDetail::PT_SAT:
+      *transfer = new MacSAT(index->DevPath());
+      return SILC_OK;
+    default:
+      TP_LOG(module_, Caught, L"unexpected error occurred, err: " << errno);
+      return SILC_FAILED;
+  }
+} catch (const std::exception& e) {
+  TP_LOG(module_, Caught, L"std exception, err: " << e.what());
+  return SILC_STD_EXCEPTION;
+}
+
+int NVMeTransferFactory::CreateDetailParser(INVMeDevIndexDetail** parser) try {
+  *parser = new NVMeDevIndexDetail(module_);
+  return SILC_OK;
+} catch (const std::exception& e) {
+  TP_LOG(module_, Failure, L"std::exception [" << e.what() << L"]");
+  return SILC_STD_EXCEPTION;
+}
+
+int NVMeTransferFactory::CreateXfer(INVMeXfer** transfer, const ISILCDevIndex* index) {
+  return CreateOnController<MacNVMeXfer>(__func__, module_, transfer, *index);
+}
+
+int NVMeTransferFactory::CreateSNTXfer(ISNTXfer** transfer, const ISILCDevIndex* index) {
+  return CreateOnController<MacSNTXfer>(__func__, module_, transfer, *index);
+}

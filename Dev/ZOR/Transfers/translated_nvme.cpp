@@ -1,0 +1,186 @@
+#include "Dev/ZOR/Transfers/translated_nvme.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "Dev/Foun/logger.h"
+#include "Dev/ZOR/Transfers/drive_address.h"
+#include "Dev/ZOR/Transfers/driver_channel.h"
+#include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "Dev/ZOR/ZORCommon/results.h"
+#include "mac/internal_drive.h"
+
+namespace {
+
+constexpr uint32_t kLongestBlock = 16;
+constexpr uint32_t kAllNamespaces = 0xFFFFFFFF;
+constexpr unsigned kQueryTimeout = 15;
+
+// Directions of the system's driver.
+enum { NO_DATA = 0, TO_DRIVE = 1, FROM_DRIVE = 2 };
+
+NVMeAdminCommandSet LogPage(uint32_t page, uint32_t bytes) {
+  NVMeAdminCommandSet command;
+  command.OPC = 0x02;
+  command.NSID = kAllNamespaces;
+  command.CDW10 = (bytes / 4 - 1) << 16 | page;
+  return command;
+}
+
+NVMeAdminCommandSet Query(ISNTXfer::eQueryType type, uint32_t bytes, uint32_t nameSpace) {
+  NVMeAdminCommandSet command;
+  switch (type) {
+    case ISNTXfer::SMART_HEALTH_LOG:
+      return LogPage(0x02, bytes);
+    case ISNTXfer::HOST_MEMORY_BUFFER:  // get feature
+      command.OPC = 0x0A;
+      command.CDW10 = 0x0D;
+      return command;
+    default:  // identify
+      command.OPC = 0x06;
+      command.NSID = nameSpace;
+      command.CDW10 = type == ISNTXfer::IDENTIFY_CONTROLLER ? 1 : 0;
+      return command;
+  }
+}
+
+int ResultOf(const std::optional<NVMeCQE>& completion) {
+  if (!completion) return SILC_NOT_SENT;
+  return completion->Ok() ? SILC_OK : SILC_STATUS_NOT_GOOD;
+}
+
+// The sense data with which bridges refuse a command: illegal request, invalid field.
+void WriteRefusal(SNTOutput_D2H& out) {
+  constexpr uint8_t kSense[18] = {0x70, 0, 0x05, 0, 0, 0, 0, 10, 0, 0, 0, 0, 0x24};
+  if (out.sense != nullptr) {
+    std::copy_n(kSense, std::min<size_t>(out.senseLength, sizeof kSense), out.sense);
+  }
+}
+
+}  // namespace
+
+std::string MacSNTXfer::GetCtrlPath() {
+  return {controller_.controlPath.begin(), controller_.controlPath.end()};
+}
+
+int MacSNTXfer::NoData(SNTOutput_D2H&, const SNTInput_H2D&, unsigned) { return SILC_NOT_SENT; }
+
+int MacSNTXfer::DataOut(SNTOutput_D2H& out, const SNTInput_H2D& in, unsigned char* data,
+                        unsigned long length, unsigned timeout) {
+  return _DataInOut(out, in, data, length, MacDriverUtility::TO_DRIVE, timeout);
+}
+
+int MacSNTXfer::DataIn(SNTOutput_D2H& out, const SNTInput_H2D& in, unsigned char* data,
+                       unsigned long length, unsigned timeout) {
+  return _DataInOut(out, in, data, length, MacDriverUtility::FROM_DRIVE, timeout);
+}
+
+int MacSNTXfer::_DataInOut(SNTOutput_D2H& out, const SNTInput_H2D& in, unsigned char* data,
+                           unsigned long length, unsigned char direction, unsigned timeout) try {
+  if (controller_.namespaces.empty() || in.cdbLength > kLongestBlock) return SILC_NOT_SENT;
+  if (entryId_ == 0) {
+    entryId_ = RegistryId(controller_.controlPath.data(), "entry_id:").value_or(0);
+  }
+  if (entryId_ == 0) return SendSecurityProtocol(out, in, data, length, direction, timeout);
+
+  unsigned char status = 0;
+  if (MacDriverUtility::SendSCSIcmd(entryId_, in.cdb, static_cast<uint8_t>(in.cdbLength), data,
+                                    length, direction, timeout, out.sense, out.senseLength,
+                                    &status) != MacDriverUtility::COMPLETED) {
+    return SILC_NOT_SENT;
+  }
+  return status == 0 ? SILC_OK : SILC_STATUS_NOT_GOOD;
+} catch (const std::exception& e) {
+  TP_LOG(L"SILUX", Failure, L"Unexpected std exception, what: " << e.what());
+  return SILC_STD_EXCEPTION;
+}
+
+// SECURITY PROTOCOL IN and OUT say the same as their NVMe twins; no other block has one.
+int MacSNTXfer::SendSecurityProtocol(SNTOutput_D2H& out, const SNTInput_H2D& in,
+                                     unsigned char* data, unsigned long length,
+                                     unsigned char direction, unsigned timeout) {
+  const bool receive = direction == MacDriverUtility::FROM_DRIVE;
+  const ByteView cdb(in.cdb, in.cdbLength);
+  if (cdb[0] != (receive ? 0xA2 : 0xB5)) return SILC_NOT_SENT;
+  const bool inSectors = cdb.Bit(4, 7);
+  const uint64_t bytes = uint64_t{cdb.Big32(6)} * (inSectors ? 512 : 1);
+  if (bytes > (data != nullptr ? length : 0)) return SILC_NOT_SENT;
+
+  NVMeAdminCommandSet command;
+  command.OPC = receive ? 0x82 : 0x81;
+  command.CDW10 = uint32_t{cdb[1]} << 24 | uint32_t{cdb.Big16(2)} << 8;
+  command.CDW11 = static_cast<uint32_t>(bytes);
+  const int result =
+      ResultOf(SendInbox(command, data, bytes, receive ? FROM_DRIVE : TO_DRIVE, timeout));
+  if (result == SILC_STATUS_NOT_GOOD) WriteRefusal(out);
+  return result;
+}
+
+std::optional<NVMeCQE> MacSNTXfer::SendInbox(const NVMeAdminCommandSet& command, void* data,
+                                             unsigned long length, int direction,
+                                             unsigned timeout) {
+  const uint64_t service = RegistryId(controller_.controlPath.data(), "smart_if_id:").value_or(0);
+  if (service == 0) return std::nullopt;
+
+  mac::NvmeCommand entries;
+  const std::vector<uint8_t> submission = command.ToRawSQE();
+  std::copy(submission.begin(), submission.end(), entries.submission.begin());
+  if (mac::SendNvmeCommand(service, entries, data, length, direction, timeout) !=
+      mac::kIOReturnSuccess) {
+    return std::nullopt;
+  }
+  uint32_t completion[4];
+  std::memcpy(completion, entries.completion.data(), sizeof completion);
+  return NVMeCQE().MakeCQE(completion);
+}
+
+int MacSNTXfer::InboxGetFWInfo(FWSlotData* slots, unsigned length, unsigned timeout) {
+  constexpr size_t kReported = 7;  // slots in the drive's log page
+  constexpr size_t kRevision = sizeof slots->revisions[0];
+  if (slots == nullptr || length < sizeof *slots) return SILC_NOT_SENT;
+
+  std::vector<uint8_t> page(512);
+  const int result = ResultOf(SendInbox(LogPage(0x03, static_cast<uint32_t>(page.size())),
+                                        page.data(), page.size(), FROM_DRIVE, timeout));
+  if (result != SILC_OK) return result;
+
+  *slots = {};
+  slots->activeSlot = page[0] & 7;
+  std::memcpy(slots->revisions, &page[8], kReported * kRevision);
+  for (size_t i = 0; i < kReported; ++i) {
+    if (slots->revisions[i][0] != 0) slots->count = static_cast<uint8_t>(i + 1);
+  }
+  return SILC_OK;
+}
+
+int MacSNTXfer::InboxDownloadFW(unsigned long length, unsigned long offset,
+                                const unsigned char* image, unsigned long imageLength,
+                                unsigned timeout) {
+  const bool wholeDwords = length % 4 == 0 && offset % 4 == 0;
+  if (image == nullptr || length == 0 || length > imageLength || !wholeDwords) return SILC_NOT_SENT;
+
+  NVMeAdminCommandSet command;
+  command.OPC = 0x11;
+  command.CDW10 = static_cast<uint32_t>(length / 4 - 1);
+  command.CDW11 = static_cast<uint32_t>(offset / 4);
+  return ResultOf(SendInbox(command, const_cast<unsigned char*>(image), length, TO_DRIVE, timeout));
+}
+
+int MacSNTXfer::InboxActivateFW(unsigned slot, unsigned timeout) {
+  constexpr uint32_t kUseAfterReset = 1 << 3;
+  NVMeAdminCommandSet command;
+  command.OPC = 0x10;
+  command.CDW10 = kUseAfterReset | (slot & 7);
+  const auto completion = SendInbox(command, nullptr, 0, NO_DATA, timeout);
+  const bool needsReset = completion && completion->SCT == 1 && completion->SCC == 0x0B;
+  return needsReset ? SILC_OK : ResultOf(completion);
+}
+
+int MacSNTXfer::ExecuteStorageQueryProperty(eQueryType type, unsigned char* data,
+                                            unsigned long length, unsigned extra) {
+  if (data == nullptr || length == 0) return SILC_NOT_SENT;
+  return ResultOf(SendInbox(Query(type, static_cast<uint32_t>(length), extra), data, length,
+                            FROM_DRIVE, kQueryTimeout));
+}
+
+int MacSNTXfer::ExtractTelemHostInitDump(std::vector<unsigned char>&) { return SILC_NOT_SENT; }
