@@ -116,23 +116,27 @@ class Ear {
   // Once nothing happens any more.
   void ExpectAll() {
     std::vector<std::string> all;
+    std::int64_t last = 0;
     machine::Read([&](machine::Database& database) {
+      last = database.Run("SELECT max(id) FROM event")[0][0].asInt();
       for (const machine::Row& row : database.Run(
                "SELECT kind || ' ' || subject FROM event WHERE id > ? ORDER BY id", {first_})) {
         all.push_back(row[0].asString());
       }
     });
-    EXPECT_TRUE(machine::Await(
-        [&] {
-          std::lock_guard lock(mutex_);
-          return heard_.size() >= all.size();
-        },
-        5s));
+    machine::Await([&] { return LastHeard(all.size()) == all; }, 5s);
+    EXPECT_EQ(LastHeard(all.size()), all);
     std::lock_guard lock(mutex_);
-    EXPECT_EQ(heard_, all);
+    EXPECT_EQ(heard_.size(), static_cast<std::size_t>(last - first_));
   }
 
  private:
+  std::vector<std::string> LastHeard(std::size_t count) {  // the table only keeps the last ones
+    std::lock_guard lock(mutex_);
+    auto from = heard_.end() - static_cast<std::ptrdiff_t>(std::min(count, heard_.size()));
+    return {from, heard_.end()};
+  }
+
   std::int64_t first_ = 0;
   std::mutex mutex_;
   std::vector<std::string> heard_;
