@@ -8,8 +8,8 @@
 //
 // What a result means. 1 says that the exchange with the drive took place, not that the drive
 // agreed: the sender looks at the returned registers, the completion or the sense data, and reports
-// a refusal as a failure. Every other value is one of `eSILC_Err`, and buffers and output records
-// are then as the caller left them.
+// a refusal as a failure. Every other value is one of `eSILC_Err`; output records are then as the
+// caller left them, and buffers hold nothing of worth.
 //
 // The order of the virtual operations is part of the contract with separately built plug-ins. One
 // thread at a time uses a transfer. Time-outs are whole seconds.
