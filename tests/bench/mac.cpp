@@ -5,6 +5,7 @@
 #include "mac/message_port.h"
 #include "mac/process.h"
 #include "mac/registry.h"
+#include "tests/drivers/requests.h"
 
 namespace bench {
 namespace {
@@ -23,6 +24,16 @@ std::function<void()> Search() {
   return [disk] {
     mac::IORegistryEntrySearchCFProperty(
         disk, "idVendor", mac::kIORegistryIterateRecursively | mac::kIORegistryIterateParents);
+  };
+}
+
+std::function<void()> DriveCommand() {
+  mac::control::SetIdentity(product::kSigningTeam, product::kServiceIdentifier);
+  mac::io_connect_t connection;
+  if (Open(kUsbDriver, connection)) std::abort();
+  return [connection, data = Bytes(96)]() mutable {
+    _SCSI_COMMAND inquiry = Request({0x12, 0, 0, 0, 96, 0}, kDataFromDevice, data);
+    if (Call(connection, inquiry) || inquiry.status) std::abort();
   };
 }
 
@@ -55,6 +66,7 @@ std::function<void()> Task() {
 const Measurements kMac = {
     {"registry match", "SQLite read", Match},
     {"property search", "SQLite read", Search},
+    {"drive command over the user client", "4 KiB pread", DriveCommand},
     {"message to a port and back", "socket round trip", PortRoundTrip},
     {"start of a program", "fork and exec", Task},
 };

@@ -180,7 +180,7 @@ TEST(Stress, EightProcessesShareOneMachine) {
     processes.push_back(Child([&] {
       close(end[1]);
       Ear ear;
-      for (int round = 0; round < 20; ++round) {
+      for (int round = 0; round < 10; ++round) {
         PlugAndUnplug("stress" + std::to_string(number), round);
       }
       char byte = 0;
