@@ -148,12 +148,13 @@ const Entry* Live(const disks::PicturePtr& now, const DADiskRef& disk) {
 
 const machine::Work kUnmount("unmount", [](const Value& uuids) {
   std::vector<std::string> free;
+  const disks::OpenFiles files;
   disks::PicturePtr now = disks::Now();
   for (const Value& uuid : uuids.items()) {
     const Entry* disk = now->MediumOf(uuid.asString());
     if (!disk || disk->medium->MountPoint().empty()) continue;
     if (Fault("volume.unmount", {disk->medium->name})) continue;
-    if (!disks::VolumeInUse(*disk->medium->volume)) free.push_back(uuid.asString());
+    if (!files.On(*disk->medium->volume)) free.push_back(uuid.asString());
   }
   disks::UnmountVolumes(free);
 });

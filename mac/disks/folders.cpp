@@ -44,6 +44,15 @@ void Move(const std::string& from, const std::string& to) {
   if (failed) machine::Log("cannot move " + from + " to " + to + ": " + failed.message());
 }
 
+// Where the volumes' folders lie, by UUID.
+std::map<std::string, std::string> Places(machine::Database& database) {
+  std::map<std::string, std::string> places;
+  for (const machine::Row& row : database.Run("SELECT uuid, place FROM folder")) {
+    places[row[0].asString()] = row[1].asString();
+  }
+  return places;
+}
+
 void SetPlace(machine::Database& database, const std::string& uuid, const std::string& place) {
   database.Run("REPLACE INTO folder (uuid, place) VALUES (?, ?)", {uuid, place});
 }
@@ -51,7 +60,7 @@ void SetPlace(machine::Database& database, const std::string& uuid, const std::s
 // All that move go to rest first, so that two volumes can change places.
 void MoveFolders(machine::Database& database) {
   PicturePtr now = Now();
-  std::map<std::string, std::string> places = now->folders, wanted;
+  std::map<std::string, std::string> places = Places(database), wanted;
   for (const VolumeRow& volume : now->state.volumes) {
     std::string path = volume.MountPoint();
     wanted[volume.uuid] = path.rfind("/Volumes/", 0) == 0 ? path : "";
@@ -77,10 +86,7 @@ void MoveFolders(machine::Database& database) {
 
 const machine::Work kFollow("volume folders", [](const Value& drives) {
   if (!MakeRestingPlace()) return;
-  machine::Change([](machine::Database& database) {
-    MoveFolders(database);
-    database.Run("UPDATE layout SET version = random()");
-  });
+  machine::Change(MoveFolders);
   for (const Value& drive : drives.items()) WriteBootSector(Now()->state, drive.asString());
 });
 
@@ -119,7 +125,9 @@ std::string FreeMountPoint(const State& state, const std::string& volumeName) {
   const std::string path = std::string(kVolumes) + "/" + name + machine::MountSuffix();
   // What our own volumes leave will be free by then.
   std::set<std::string> ours;
-  for (const auto& [uuid, place] : Now()->folders) ours.insert(place);
+  machine::Read([&](machine::Database& database) {
+    for (const auto& [uuid, place] : Places(database)) ours.insert(place);
+  });
   auto taken = [&](const std::string& candidate) {
     for (const VolumeRow& volume : state.volumes) {
       if (volume.mount == candidate) return true;

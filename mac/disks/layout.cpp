@@ -64,12 +64,13 @@ const Entry& Known(const Picture& now, const std::string& disk) {
 // ---- What may be changed ----
 
 void CheckUse(const Picture& now, const std::vector<const VolumeRow*>& volumes) {
+  const OpenFiles files;
   for (const VolumeRow* volume : volumes) {
     const Entry* disk = now.MediumOf(volume->uuid);
     if (disk && machine::Fault("volume.unmount", {disk->medium->name})) {
       throw Refused(volume->name + " could not be unmounted");
     }
-    if (VolumeInUse(*volume)) throw Refused(volume->name + " is in use");
+    if (files.On(*volume)) throw Refused(volume->name + " is in use");
   }
 }
 
@@ -84,13 +85,23 @@ void CheckDrive(const Picture& now, const DriveRow& drive) {
   }
 }
 
-void CheckPartition(const Picture& now, const PartitionRow& partition) {
-  CheckDrive(now, *now.state.Drive(partition.drive));
-  auto volumes = now.state.VolumesOn(partition.container ? partition.container : partition.id);
-  for (const VolumeRow* volume : volumes) {
-    if (volume->Is("readonly")) throw Refused(volume->name + " is read-only");
+// Whether what lies on these partitions of one drive may go.
+void CheckPartitions(const Picture& now, const DriveRow& drive,
+                     const std::vector<const PartitionRow*>& partitions) {
+  CheckDrive(now, drive);
+  std::vector<const VolumeRow*> volumes;
+  for (const PartitionRow* partition : partitions) {
+    const std::int64_t place = partition->container ? partition->container : partition->id;
+    for (const VolumeRow* volume : now.state.VolumesOn(place)) {
+      if (volume->Is("readonly")) throw Refused(volume->name + " is read-only");
+      volumes.push_back(volume);
+    }
   }
   CheckUse(now, volumes);
+}
+
+void CheckPartition(const Picture& now, const PartitionRow& partition) {
+  CheckPartitions(now, *now.state.Drive(partition.drive), {&partition});
 }
 
 const PartitionRow& PartitionOf(const Picture& now, const std::string& disk) {
@@ -258,7 +269,7 @@ std::vector<std::vector<Disk>> VolumeGroupsOf(const std::string& disk) {
 bool InUse(const std::string& disk) {
   PicturePtr now = Now();
   const Entry* entry = now->Find(disk);
-  return entry && entry->medium->Mounts() && VolumeInUse(*entry->medium->volume);
+  return entry && entry->medium->Mounts() && OpenFiles().On(*entry->medium->volume);
 }
 
 void Divide(const std::string& disk, Scheme scheme, const std::vector<NewVolume>& volumes) {
@@ -268,10 +279,11 @@ void Divide(const std::string& disk, Scheme scheme, const std::vector<NewVolume>
         const Medium& medium = *Known(now, disk).medium;
         if (medium.level != Medium::Disk) throw Refused(disk + " is no whole disk");
         drive = medium.drive->name;
-        CheckDrive(now, *medium.drive);
+        std::vector<const PartitionRow*> all;
         for (const PartitionRow& partition : now.state.partitions) {
-          if (partition.drive == drive) CheckPartition(now, partition);
+          if (partition.drive == drive && partition.area == kUserArea) all.push_back(&partition);
         }
+        CheckPartitions(now, *medium.drive, all);
         return drive;
       },
       [&](State& state) {

@@ -1,13 +1,16 @@
 #include "mac/disks/mounting.h"
 
+#include <dirent.h>
+#include <unistd.h>
+
+#include <algorithm>
 #include <cstring>
-#include <filesystem>
+#include <memory>
 
 #include "mac/disks/folders.h"
 #include "mac/machine/agenda.h"
 
 namespace mac::disks {
-namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* kSystemOnly[] = {"Preboot", "Recovery", "VM"};
@@ -61,11 +64,20 @@ const machine::Work kMountLate("volumes mount", [](const Value& due) {
   if (row && row->arrivals == due["arrivals"].asInt()) MountNow(drive, nullptr);
 });
 
-bool LinkLeadsBelow(const fs::path& link, const std::string& path) {
-  std::error_code gone;
-  const std::string target = fs::read_symlink(link, gone);
-  return target.compare(0, path.size(), path) == 0 &&
-         (target.size() == path.size() || target[path.size()] == '/');
+// Where a link of /proc leads, when that is below /Volumes.
+void AddTarget(const std::string& link, std::vector<std::string>& paths) {
+  char target[4096];
+  const ssize_t length = readlink(link.c_str(), target, sizeof target);
+  if (length > 9 && std::memcmp(target, "/Volumes/", 9) == 0) paths.emplace_back(target, length);
+}
+
+std::vector<std::string> Names(const std::string& folder) {
+  std::vector<std::string> names;
+  std::unique_ptr<DIR, int (*)(DIR*)> open(opendir(folder.c_str()), closedir);
+  while (const dirent* entry = open ? readdir(open.get()) : nullptr) {
+    if (entry->d_name[0] != '.') names.push_back(entry->d_name);
+  }
+  return names;
 }
 
 }  // namespace
@@ -96,21 +108,22 @@ void UnmountVolumes(const std::vector<std::string>& uuids) {
   });
 }
 
-bool PathInUse(const std::string& path) {
-  std::error_code gone;
-  for (const auto& process : fs::directory_iterator("/proc", gone)) {
-    if (!std::isdigit(static_cast<unsigned char>(process.path().filename().c_str()[0]))) continue;
-    if (LinkLeadsBelow(process.path() / "cwd", path)) return true;
-    for (const auto& file : fs::directory_iterator(process.path() / "fd", gone)) {
-      if (LinkLeadsBelow(file.path(), path)) return true;
-    }
+OpenFiles::OpenFiles() {
+  for (const std::string& process : Names("/proc")) {
+    if (!std::isdigit(static_cast<unsigned char>(process[0]))) continue;
+    const std::string folder = "/proc/" + process + "/";
+    AddTarget(folder + "cwd", paths_);
+    for (const std::string& file : Names(folder + "fd")) AddTarget(folder + "fd/" + file, paths_);
   }
-  return false;
 }
 
-bool VolumeInUse(const VolumeRow& volume) {
+bool OpenFiles::On(const VolumeRow& volume) const {
   if (volume.mount.empty()) return false;
-  return volume.Is("busy") || PathInUse(volume.MountPoint());
+  if (volume.Is("busy")) return true;
+  return std::any_of(paths_.begin(), paths_.end(), [&](const std::string& path) {
+    return path.compare(0, volume.mount.size(), volume.mount) == 0 &&
+           (path.size() == volume.mount.size() || path[volume.mount.size()] == '/');
+  });
 }
 
 }  // namespace mac::disks

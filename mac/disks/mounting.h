@@ -17,8 +17,14 @@ void MountByItself(const std::string& drive, const State* before = nullptr);
 bool MountVolume(const Entry& disk);
 void UnmountVolumes(const std::vector<std::string>& uuids);
 
-// Whether a file or a working folder of some process lies at or below the path.
-bool PathInUse(const std::string& path);
-bool VolumeInUse(const VolumeRow&);
+// Files and working folders of all processes at this moment, as far as they lie on volumes.
+class OpenFiles {
+ public:
+  OpenFiles();
+  bool On(const VolumeRow&) const;  // or the volume is marked as busy
+
+ private:
+  std::vector<std::string> paths_;
+};
 
 }  // namespace mac::disks

@@ -10,7 +10,17 @@
 
 namespace mac::disks {
 
-Picture Draw(machine::Database&, std::int64_t version);
+// What the registry's table says of the live entries, by key.
+struct Rows {
+  struct Entry {
+    std::uint64_t id;
+    Value changes;
+  };
+  std::unordered_map<std::string, Entry> entries;
+};
+
+// `nodes` point into `state`, whose rows stay where they are when it is moved.
+Picture Assemble(State state, std::vector<Node> nodes, const Rows&);
 
 namespace {
 
@@ -58,47 +68,92 @@ std::vector<Entry> InTreeOrder(std::vector<Entry> from) {
   return entries;
 }
 
-// Only what has moved is drawn anew: most commits are not about disks.
-PicturePtr DrawIfMoved(Database& database) {
-  static std::mutex& mutex = *new std::mutex;
-  static PicturePtr& last = *new PicturePtr;
-  std::int64_t version = database.Run("SELECT version FROM layout")[0][0].asInt();
-  std::lock_guard lock(mutex);
-  if (!last || last->version != version) {
-    last = std::make_shared<const Picture>(Draw(database, version));
+Picture Draw(Database& database) {
+  Rows rows;
+  for (const Row& row : database.Run("SELECT key, id, changes FROM object WHERE live = 1")) {
+    rows.entries[row[0].asString()] = {row[1].asUInt(), FromJson(row[2].asString())};
   }
-  return last;
+  State state = Load(database);
+  std::vector<Node> nodes;
+  if (!rows.entries.empty()) nodes = TreeOf(state);
+  Picture picture = Assemble(std::move(state), std::move(nodes), rows);
+  picture.lastId = database.Run("SELECT max(id) FROM object")[0][0].asUInt();
+  for (const Row& row : database.Run("SELECT path FROM hidden")) {
+    picture.hidden.insert(row[0].asString());
+  }
+  return picture;
+}
+
+// The last picture that this process has drawn. Only what has moved is drawn anew: most commits are
+// not about disks.
+class Last {
+ public:
+  PicturePtr Of(std::int64_t version) {
+    std::lock_guard lock(mutex_);
+    return picture_ && picture_->version == version ? picture_ : nullptr;
+  }
+  PicturePtr Keep(Picture picture, std::int64_t version) {
+    picture.version = version;
+    auto kept = std::make_shared<const Picture>(std::move(picture));
+    std::lock_guard lock(mutex_);
+    return picture_ = kept;
+  }
+
+ private:
+  std::mutex mutex_;
+  PicturePtr picture_;
+};
+Last& last = *new Last;
+
+PicturePtr DrawIfMoved(Database& database) {
+  std::int64_t version = database.Run("SELECT version FROM layout")[0][0].asInt();
+  PicturePtr picture = last.Of(version);
+  return picture ? picture : last.Keep(Draw(database), version);
 }
 
 // ---- Changing ----
 
-void ChangeTables(const std::function<void(Database&)>& change) {
-  machine::Change([&](Database& database) {
-    change(database);
-    // Random, so that no two states share one, whatever was undone in between.
-    database.Run("UPDATE layout SET version = random()");
-  });
+// Random, so that no two states share one, whatever was undone in between.
+std::int64_t NextVersion(Database& database) {
+  return database.Run("UPDATE layout SET version = random() RETURNING version")[0][0].asInt();
 }
 
-void SaveEntries(Database& database, const Picture& before, const std::vector<Node>& nodes) {
-  std::unordered_map<std::string, std::uint64_t> ids;
-  for (const Entry& entry : before.entries) ids[entry.key] = entry.id;
+// The rows of `nodes`, with ids for those that are new.
+Rows SaveEntries(Database& database, const Picture& before, const std::vector<Node>& nodes,
+                 std::uint64_t& lastId) {
+  Rows rows;
   std::unordered_set<std::string> stay;
   for (const Node& node : nodes) stay.insert(node.key);
   for (const Entry& entry : before.entries) {
-    if (stay.count(entry.key)) continue;
-    database.Run("UPDATE object SET live = 0, properties = ? WHERE id = ?",
-                 {Json(entry.properties), entry.id});
+    if (stay.count(entry.key)) {
+      rows.entries[entry.key] = {entry.id, entry.changes};
+    } else {
+      database.Run("UPDATE object SET live = 0, properties = ? WHERE id = ?",
+                   {Json(entry.properties), entry.id});
+    }
   }
-  std::uint64_t id = std::max(before.lastId, kFirstEntryId - 1);
+  lastId = std::max(before.lastId, kFirstEntryId - 1);
   for (const Node& node : nodes) {
-    if (ids.count(node.key)) continue;
-    ids[node.key] = ++id;
+    if (rows.entries.count(node.key)) continue;
+    rows.entries[node.key] = {++lastId, Value::dictionary()};
     database.Run(
         "INSERT INTO object (id, key, parent, class, drive, live, changes, properties) "
         "VALUES (?, ?, ?, ?, ?, 1, '{}', '')",
-        {id, node.key, node.parent.empty() ? 0 : ids.at(node.parent), node.className, node.drive});
+        {lastId, node.key, node.parent.empty() ? 0 : rows.entries.at(node.parent).id,
+         node.className, node.drive});
   }
+  return rows;
+}
+
+PicturePtr SaveAndDraw(Database& database, const Picture& before, State next) {
+  Save(database, before.state, next);
+  std::vector<Node> nodes = TreeOf(next);
+  std::uint64_t lastId = 0;
+  Rows rows = SaveEntries(database, before, nodes, lastId);
+  Picture after = Assemble(std::move(next), std::move(nodes), rows);
+  after.lastId = lastId;
+  after.hidden = before.hidden;
+  return last.Keep(std::move(after), NextVersion(database));
 }
 
 // ---- Telling what has happened ----
@@ -169,7 +224,7 @@ void Tell(const Picture& before, const Picture& after) {
 
 void ChangeByHand(std::uint64_t entry, const char* what, const std::string& key,
                   const Value& value) {
-  ChangeTables([&](Database& database) {
+  machine::Change([&](Database& database) {
     auto rows = database.Run("SELECT changes FROM object WHERE id = ? AND live = 1", {entry});
     if (rows.empty()) throw std::runtime_error("no such entry");
     Value changes = FromJson(rows[0][0].asString());
@@ -177,45 +232,32 @@ void ChangeByHand(std::uint64_t entry, const char* what, const std::string& key,
     part.set(key, value);
     changes.set(what, part);
     database.Run("UPDATE object SET changes = ? WHERE id = ?", {Json(changes), entry});
+    NextVersion(database);
   });
 }
 
 }  // namespace
 
-Picture Draw(Database& database, std::int64_t version) {
+Picture Assemble(State state, std::vector<Node> nodes, const Rows& rows) {
   Picture picture;
-  picture.version = version;
-  picture.state = Load(database);
-  std::unordered_map<std::string, Row> rows;
-  for (Row& row : database.Run("SELECT key, id, changes FROM object WHERE live = 1")) {
-    rows[row[0].asString()] = row;
-  }
-  std::vector<Entry> entries;
-  if (!rows.empty()) {
-    for (Node& node : TreeOf(picture.state)) {
-      const Row& row = rows.at(node.key);
-      Entry& entry = entries.emplace_back();
-      static_cast<Node&>(entry) = std::move(node);
-      entry.id = row[1].asUInt();
-      Value changes = FromJson(row[2].asString());
-      Override(entry.properties, changes["property"]);
-      if (!entry.medium) continue;
-      entry.description = Describe(*entry.medium);
-      Override(entry.description, changes["description"]);
-    }
+  picture.state = std::move(state);
+  std::vector<Entry> entries(nodes.size());
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    Entry& entry = entries[i];
+    static_cast<Node&>(entry) = std::move(nodes[i]);
+    const Rows::Entry& row = rows.entries.at(entry.key);
+    entry.id = row.id;
+    entry.changes = row.changes;
+    Override(entry.properties, entry.changes["property"]);
+    if (!entry.medium) continue;
+    entry.description = Describe(*entry.medium);
+    Override(entry.description, entry.changes["description"]);
   }
   picture.entries = InTreeOrder(std::move(entries));
   for (std::size_t i = 0; i < picture.entries.size(); ++i) {
     const Entry& entry = picture.entries[i];
     picture.byId_[entry.id] = i;
     if (entry.medium) picture.byName_.emplace(entry.medium->name, i);
-  }
-  picture.lastId = database.Run("SELECT max(id) FROM object")[0][0].asUInt();
-  for (const Row& row : database.Run("SELECT path FROM hidden")) {
-    picture.hidden.insert(row[0].asString());
-  }
-  for (const Row& row : database.Run("SELECT uuid, place FROM folder")) {
-    picture.folders[row[0].asString()] = row[1].asString();
   }
   return picture;
 }
@@ -272,16 +314,13 @@ const Entry* Picture::MediumOf(const std::string& uuid) const {
 }
 
 void Edit(const std::function<void(State&)>& edit) {
-  machine::Change([&](Database&) {
+  machine::Change([&](Database& database) {
     PicturePtr before = Now();
     State next = before->state;
     edit(next);
     NumberDisks(before->state, next);
-    ChangeTables([&](Database& database) {
-      Save(database, before->state, next);
-      SaveEntries(database, *before, TreeOf(next));
-    });
-    PicturePtr after = Now();
+    if (next == before->state) return;
+    PicturePtr after = SaveAndDraw(database, *before, std::move(next));
     Tell(*before, *after);
     FollowWithFiles(before->state, after->state);
   });
@@ -307,10 +346,11 @@ void ChangeDescription(std::uint64_t entry, const std::string& key, const Value&
 }
 
 void SetHidden(const std::string& path, bool hidden) {
-  ChangeTables([&](Database& database) {
+  machine::Change([&](Database& database) {
     database.Run(
         hidden ? "INSERT OR IGNORE INTO hidden VALUES (?)" : "DELETE FROM hidden WHERE path = ?",
         {path});
+    NextVersion(database);
   });
 }
 

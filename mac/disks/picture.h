@@ -6,7 +6,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -23,16 +22,16 @@ struct Entry : Node {  // a live entry of the registry; properties as changed by
   std::vector<std::size_t> children;  // as they were created
   std::size_t end = 0;                // behind its last descendant
   Value description;                  // of a medium
+  Value changes;                      // made by hand
 };
 
 class Picture {
  public:
   std::int64_t version = 0;
   State state;
-  std::vector<Entry> entries;                  // in tree order
-  std::set<std::string> hidden;                // paths that carry the hidden flag
-  std::map<std::string, std::string> folders;  // where the volumes' folders lie, by UUID
-  std::uint64_t lastId = 0;                    // the highest that any entry has had
+  std::vector<Entry> entries;    // in tree order
+  std::set<std::string> hidden;  // paths that carry the hidden flag
+  std::uint64_t lastId = 0;      // the highest that any entry has had
 
   const Entry* ById(std::uint64_t id) const;  // null: not live
   const Entry* ByName(const std::string& bsdName) const;
@@ -46,7 +45,7 @@ class Picture {
   Picture(Picture&&) = default;  // a copy's entries would point into the original
 
  private:
-  friend Picture Draw(machine::Database&, std::int64_t version);
+  friend Picture Assemble(State, std::vector<Node>, const struct Rows&);
   std::unordered_map<std::uint64_t, std::size_t> byId_;
   std::unordered_map<std::string, std::size_t> byName_;
 };

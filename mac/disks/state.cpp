@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <sstream>
+#include <tuple>
 
 namespace mac::disks {
 namespace {
@@ -96,6 +97,18 @@ void FromRow(const Row& row, VolumeRow& v) {
   v.mounted = row[9].asInt();
 }
 
+auto Parts(const DriveRow& d) {
+  return std::tie(d.name, d.attached, d.units, d.shown, d.area, d.size, d.scheme, d.vendor,
+                  d.product, d.serial, d.plain, d.owner, d.arrivals);
+}
+auto Parts(const PartitionRow& p) {
+  return std::tie(p.id, p.number, p.start, p.size, p.content, p.container, p.total);
+}
+auto Parts(const VolumeRow& v) {
+  return std::tie(v.uuid, v.partition, v.number, v.name, v.kind, v.role, v.used, v.flags, v.mount,
+                  v.mounted);
+}
+
 struct Table {
   const char *select, *put, *remove;
 };
@@ -161,14 +174,18 @@ void Erase(std::vector<Kind>& rows, const std::function<bool(const Kind&)>& fits
 
 }  // namespace
 
-bool DriveRow::operator==(const DriveRow& other) const { return ToRow(*this) == ToRow(other); }
+bool DriveRow::operator==(const DriveRow& other) const { return Parts(*this) == Parts(other); }
 bool PartitionRow::operator==(const PartitionRow& other) const {
-  return ToRow(*this) == ToRow(other);
+  return Parts(*this) == Parts(other);
 }
-bool VolumeRow::operator==(const VolumeRow& other) const { return ToRow(*this) == ToRow(other); }
+bool VolumeRow::operator==(const VolumeRow& other) const { return Parts(*this) == Parts(other); }
 
 std::string VolumeRow::MountPoint() const {
   return mount.empty() || mount[0] == '/' ? mount : machine::Folder() + "/" + mount;
+}
+
+bool State::operator==(const State& other) const {
+  return drives == other.drives && partitions == other.partitions && volumes == other.volumes;
 }
 
 DriveRow* State::Drive(const std::string& name) { return Find(drives, name); }

@@ -70,6 +70,8 @@ struct State {
   std::vector<PartitionRow> partitions;  // by id
   std::vector<VolumeRow> volumes;
 
+  bool operator==(const State&) const;
+
   DriveRow* Drive(const std::string& name);
   PartitionRow* Partition(std::int64_t id);
   VolumeRow* Volume(const std::string& uuid);

@@ -51,8 +51,15 @@ TEST_F(Notifications, OneCallForOneChangeAfterTheIteratorWasDrained) {
   Listen(mac::kIOTerminatedNotification, gone);  // the first registration outlives its iterator
   EXPECT_THAT(Drain(iterator), IsEmpty());
 
+  bool heard = false;
+  mac::io_iterator_t others;
+  mac::IOServiceAddMatchingNotification(
+      port, mac::kIOPublishNotification, mac::IOServiceMatching("IOUSBHostInterface"),
+      [&](mac::io_iterator_t&) { loop.Note([&] { heard = true; }); }, others);
+  Drain(others);
   Macctl("attach usb-sata");  // waits: the first iterator has not been drained
-  loop.Run([] {});
+  ASSERT_TRUE(loop.Until([&] { return heard; }));
+  EXPECT_THAT(come, IsEmpty());
   EXPECT_THAT(Drain(present), ElementsAre("Flash Drive Tovan", "Portable SSD V5"));
 
   Macctl("attach morvel zaphe");
