@@ -4,8 +4,11 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <csignal>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 #include <random>
 #include <stdexcept>
 #include <utility>
@@ -25,11 +28,31 @@ using machine::Row;
 
 // --- Machines ------------------------------------------------------------------------------------
 
+namespace {
+
+constexpr char kTestFolder[] = "/tmp/mac-";  // then the process's id, "-" and a random number
+
+// Tests that were killed could not end their machines.
+void ClearAbandoned() {
+  std::error_code ignored;
+  for (const auto& entry : std::filesystem::directory_iterator("/tmp", ignored)) {
+    const std::string path = entry.path();
+    if (path.rfind(kTestFolder, 0) != 0) continue;
+    pid_t owner = std::atoi(path.c_str() + sizeof kTestFolder - 1);
+    if (owner > 0 && kill(owner, 0) != 0 && errno == ESRCH) {
+      std::filesystem::remove_all(path, ignored);
+    }
+  }
+}
+
+}  // namespace
+
 TestMachine::TestMachine(const std::vector<std::string>& drives) {
   static bool made = false;
   if (std::exchange(made, true)) throw std::logic_error("this process has its machine already");
+  ClearAbandoned();
   std::string folder =
-      "/tmp/mac-" + std::to_string(getpid()) + "-" + std::to_string(std::random_device()());
+      kTestFolder + std::to_string(getpid()) + "-" + std::to_string(std::random_device()());
   machine::RemoveLostVolumes();
   machine::Create(folder, drives);
   setenv("MAC_MACHINE", folder.c_str(), 1);
