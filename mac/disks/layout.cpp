@@ -322,8 +322,11 @@ void Remove(const std::string& disk) {
 }
 
 void DeleteContainer(const std::string& container) {
-  StoreOf(*Now(), container);
-  Remove(container);
+  machine::Change([&](machine::Database&) {
+    PicturePtr now = Now();
+    StoreOf(*now, container);
+    Remove(container);
+  });
 }
 
 void ReplaceContainer(const std::string& container, FileSystem system, const std::string& name) {

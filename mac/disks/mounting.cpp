@@ -60,7 +60,8 @@ void MountNow(const std::string& drive, const State* before) {
 
 const machine::Work kMountLate("volumes mount", [](const Value& due) {
   const std::string drive = due["drive"].asString();
-  const DriveRow* row = Now()->state.Drive(drive);
+  const PicturePtr now = Now();
+  const DriveRow* row = now->state.Drive(drive);
   if (row && row->arrivals == due["arrivals"].asInt()) MountNow(drive, nullptr);
 });
 
@@ -84,7 +85,8 @@ std::vector<std::string> Names(const std::string& folder) {
 
 void MountByItself(const std::string& drive, const State* before) {
   if (auto late = machine::Fault("arrival.mount", {drive})) {
-    const std::int64_t arrivals = Now()->state.Drive(drive)->arrivals;
+    const PicturePtr now = Now();
+    const std::int64_t arrivals = now->state.Drive(drive)->arrivals;
     machine::Later(machine::Seconds(*late), "volumes mount",
                    Value::dictionary({{"drive", drive}, {"arrivals", arrivals}}));
   } else {
@@ -99,7 +101,9 @@ bool MountVolume(const Entry& disk) {
   if (machine::Fault("volume.mount", {medium.name})) return false;
   const std::string uuid = medium.volume->uuid;
   MountAll({uuid});
-  return Now()->MediumOf(uuid) && !Now()->MediumOf(uuid)->medium->MountPoint().empty();
+  PicturePtr now = Now();
+  const Entry* mounted = now->MediumOf(uuid);
+  return mounted && !mounted->medium->MountPoint().empty();
 }
 
 void UnmountVolumes(const std::vector<std::string>& uuids) {

@@ -16,17 +16,26 @@ namespace {
 
 using namespace disks;
 
+DriveRow Attached(const std::string& drive) {
+  const PicturePtr now = Now();
+  const DriveRow* row = now->state.Drive(drive);
+  if (!row || !row->attached) throw std::runtime_error("not attached: " + drive);
+  return *row;
+}
+
 // ---- What is due later belongs to one stay of a drive ----
 
 void LaterFor(const std::string& drive, Milliseconds after, const char* work, Value due) {
+  const PicturePtr now = Now();
   due.set("drive", drive);
-  due.set("arrivals", Now()->state.Drive(drive)->arrivals);
+  due.set("arrivals", now->state.Drive(drive)->arrivals);
   Later(after, work, due);
 }
 
 void IfItStillStays(const Value& due, const std::function<void(const std::string& drive)>& work) {
   const std::string drive = due["drive"].asString();
-  const DriveRow* row = Now()->state.Drive(drive);
+  const PicturePtr now = Now();
+  const DriveRow* row = now->state.Drive(drive);
   if (row && row->arrivals == due["arrivals"].asInt()) work(drive);
 }
 
@@ -163,9 +172,8 @@ void Leave(const std::string& drive, bool powerLost) {
 
 void GoAndReturn(const std::string& drive, bool powerLost, Milliseconds away) {
   Change([&](Database&) {
-    const DriveRow* row = Now()->state.Drive(drive);
-    if (!row || !row->attached) throw std::runtime_error("not attached: " + drive);
-    const unsigned unit = row->units.count(kUserArea) ? row->units.at(kUserArea) : 0;
+    const DriveRow row = Attached(drive);
+    const unsigned unit = row.units.count(kUserArea) ? row.units.at(kUserArea) : 0;
     Leave(drive, powerLost);
     if (auto number = Fault("relink.number", {drive})) {
       Arrive((*number)["other"], {{"unit", std::to_string(unit)}});
@@ -177,6 +185,7 @@ void GoAndReturn(const std::string& drive, bool powerLost, Milliseconds away) {
 
 void Relink(const std::string& drive) {
   Change([&](Database&) {
+    Attached(drive);
     LaterFor(drive, Milliseconds(50), "drive leaves",
              Value::dictionary({{"powerLost", false}, {"away", 1000}}));
   });
@@ -190,6 +199,7 @@ void Blank(const std::string& drive) {
 
 void EjectCard(const std::string& drive) {
   Change([&](Database&) {
+    if (!Attached(drive).shown) throw std::runtime_error("no card in " + drive);
     Edit([&](State& state) { TakeDisksAway(state, drive); });
     drives::Left(drive, true);
   });
@@ -197,6 +207,7 @@ void EjectCard(const std::string& drive) {
 
 void InsertCard(const std::string& drive) {
   Change([&](Database&) {
+    if (Attached(drive).shown) throw std::runtime_error("there is a card in " + drive);
     Edit([&](State& state) {
       DriveRow* row = state.Drive(drive);
       ShowFace(*row, drives::Arrived(drive, row->kind, {}));
@@ -206,7 +217,8 @@ void InsertCard(const std::string& drive) {
 }
 
 std::string DriveOf(std::uint64_t entry) {
-  const Entry* found = Now()->ById(entry);
+  const PicturePtr now = Now();
+  const Entry* found = now->ById(entry);
   return found ? found->drive : "";
 }
 
