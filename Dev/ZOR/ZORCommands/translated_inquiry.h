@@ -1,0 +1,51 @@
+// Plain SCSI questions to an NVMe drive, answered by the bridge or the driver that translates.
+//
+// All operations throw `NVMeCmdException`; the members then keep what they held.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "Dev/ZOR/ZORCommon/transfer.h"
+
+class SNTInquiryDevice {
+ public:
+  explicit SNTInquiryDevice(ISNTXfer* transfer) : transfer_(transfer) {}  // takes it over
+
+  void Inquiry();                 // fills the members
+  std::string GetUnitSerialNo();  // as the drive gives it, blanks included
+
+  std::string productIdentification;  // without the blanks at its end
+  std::string productRevisionLevel;
+  std::string vendorIdentification;
+
+ private:
+  Owned<ISNTXfer> transfer_;
+};
+
+class SNTReadCapacity {
+ public:
+  explicit SNTReadCapacity(ISNTXfer* transfer) : transfer_(transfer) {}  // takes it over
+
+  void ReadCapacity();  // fills the members
+
+  uint32_t lastLogicalBlockAddress = 0;
+  uint32_t blockLength = 0;  // bytes
+
+ private:
+  Owned<ISNTXfer> transfer_;
+};
+
+class SNTLogSense {
+ public:
+  explicit SNTLogSense(ISNTXfer* transfer) : transfer_(transfer) {}  // takes it over
+
+  // False when the drive doesn't tell its temperature.
+  bool GetTemeperature(unsigned char& celsius);
+
+ private:
+  bool _IsLogSenseTemperaturePageSupport();
+
+  Owned<ISNTXfer> transfer_;
+};
