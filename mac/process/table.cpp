@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <iterator>
 #include <mutex>
 #include <sstream>
 
@@ -54,16 +55,16 @@ std::optional<long long> StartTime(pid_t pid) {
   std::ifstream file("/proc/" + std::to_string(pid) + "/stat");
   std::string line;
   if (!std::getline(file, line)) return {};
-  // The name in parentheses may hold anything; the state is the field behind it, the 3rd.
+  // The name in parentheses may hold anything; behind it follow the fields from the 3rd on.
   size_t name = line.rfind(')');
   if (name == std::string::npos) return {};
-  std::istringstream fields(line.substr(name + 1));
-  std::string state, field;
-  fields >> state;
-  if (state == "Z" || state == "X") return {};
-  for (int i = 4; i < 22; ++i) fields >> field;
-  long long started = 0;
-  return fields >> started ? std::optional(started) : std::nullopt;
+  std::istringstream rest(line.substr(name + 1));
+  std::vector<std::string> fields{std::istream_iterator<std::string>(rest), {}};
+  if (fields.size() < 20) return {};
+  const std::string &state = fields[0], &threads = fields[17], &started = fields[19];
+  // While other threads of a zombie end, its ports and files are still in use.
+  if ((state == "Z" || state == "X") && std::stol(threads) <= 1) return {};
+  return std::stoll(started);
 }
 
 void Enter() {

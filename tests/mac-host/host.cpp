@@ -8,7 +8,9 @@
 #include <thread>
 
 #include "mac/control/control.h"
+#include "mac/drives/firmware.h"
 #include "mac/network.h"
+#include "mac/process.h"
 #include "mac/process/descriptor.h"
 
 TEST(Host, NumbersAreReadWithTheirOwnWidth) {
@@ -96,4 +98,21 @@ TEST(Network, ServersAreFoundThroughTheHostTable) {
   }
   EXPECT_EQ(mac::expectedContentLength("ftp://files.orvenda.example/a"), std::nullopt);
   EXPECT_EQ(mac::expectedContentLength("http://files.orvenda.example/a\r\nX: y"), std::nullopt);
+}
+
+TEST(Reboot, TakesWaitingFirmwareOfInternalDrivesIntoUse) {
+  mac::control::TestMachine machine;
+  mac::control::AddProcess("first", "/x/program");
+  auto firmware = [](const char* drive) {
+    return mac::control::Run({"drive", drive})["options"]["firmware"].asString();
+  };
+  for (const char* name : {"system", "usb-nvme"}) {
+    mac::drives::Drive drive(name);
+    mac::drives::UseFirmware(drive, "NEXT0001", true);
+    EXPECT_NE(firmware(name), "NEXT0001");
+  }
+  mac::control::Reboot();
+  EXPECT_EQ(firmware("system"), "NEXT0001");
+  EXPECT_NE(firmware("usb-nvme"), "NEXT0001");
+  EXPECT_EQ(mac::proc_listpids().size(), 1u) << "only this process is left";
 }

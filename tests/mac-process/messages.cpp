@@ -12,6 +12,7 @@
 #include "mac/control/control.h"
 #include "mac/message_port.h"
 #include "mac/notifications.h"
+#include "mac/process.h"
 
 using namespace std::chrono_literals;
 using mac::CFMessagePortRef;
@@ -123,6 +124,7 @@ TEST(MessagePort, IsGoneWithItsProcess) {
   std::optional<std::string> reply;
   EXPECT_EQ(Ask(remote, "x", &reply), -5);
   killer.join();
+  while (!mac::proc_pidpath(owner).empty()) std::this_thread::yield();
   EXPECT_TRUE(mac::CFMessagePortCreateLocal("TalSVC", nullptr));
   waitpid(owner, nullptr, 0);
 }

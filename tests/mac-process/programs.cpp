@@ -1,11 +1,13 @@
 // Starting programs, and who runs.
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
+#include <fstream>
 #include <thread>
 
 #include "mac/control/control.h"
@@ -85,19 +87,20 @@ TEST(Task, ChildStartsClean) {
   mac::control::TestMachine machine;
   signal(SIGPIPE, SIG_IGN);
   setenv("MAC_EXECUTABLE", "/somewhere/else", 1);
-  int leaked = dup(1);
+  int leaked = fcntl(1, F_DUPFD, 100);
   mac::NSTask task = Shell(
-      "grep SigIgn /proc/$$/status; ls /proc/$$/fd | tr '\\n' ' '; echo; "
+      "until [ -e $HOME/seen ]; do /usr/bin/sleep 0.01; done; grep SigIgn /proc/$$/status; test -e "
+      "/proc/$$/fd/100 && echo leaked; "
       "echo $HOME $MAC_USER ${MAC_EXECUTABLE:-none}");
   task.environment["MAC_USER"] = "second";
   ASSERT_TRUE(task.launch());
   EXPECT_EQ(mac::proc_pidpath(task.processIdentifier()), "/bin/sh");
   EXPECT_EQ(mac::proc_uid(task.processIdentifier()), 502u);
+  std::string home = getenv("MAC_MACHINE") + std::string("/root/Users/second");
+  std::ofstream(home + "/seen").close();
   task.waitUntilExit();
   close(leaked);
-  EXPECT_EQ(task.output(), "SigIgn:\t0000000000000000\n0 1 2 \n" +
-                               std::string(getenv("MAC_MACHINE")) +
-                               "/root/Users/second second none\n");
+  EXPECT_EQ(task.output(), "SigIgn:\t0000000000000000\n" + home + " second none\n");
   EXPECT_EQ(mac::proc_pidpath(task.processIdentifier()), "")
       << "a zombie or ended process has gone";
 
