@@ -23,10 +23,6 @@ class NVMeSecurityReceive : public SecurityReader {
   void Receive(const char* operation, Protocol::eSP protocol, uint16_t function,
                Bytes& reply) override;
 
-  void _DoSecurityReceive(Protocol::eSP protocol, uint16_t function, Bytes& reply,
-                          unsigned timeout);
-  void _SendTalveronCMD_Recv(Talveron::eSPSP_IN function, Bytes& reply, unsigned timeout);
-
   Owned<INVMeXfer> transfer_;
 };
 
@@ -40,11 +36,7 @@ class NVMeSecuritySend : public SecuritySender {
 
  private:
   void Send(Protocol::eSP protocol, uint16_t function, const Bytes& data,
-            unsigned timeout) override {
-    _DoSecuritySend(protocol, function, data, timeout);
-  }
-  void _DoSecuritySend(Protocol::eSP protocol, uint16_t function, const Bytes& data,
-                       unsigned timeout);
+            unsigned timeout = kTimeout) override;
 
   Owned<INVMeXfer> transfer_;
 };

@@ -61,4 +61,8 @@ class NVMeSmartHealthAttrSetter {
   bool healthFair = false;
   bool healthCritical = false;
   bool readOnly = false;  // never raised: a drive in read-only mode counts as critical
+
+ private:
+  // Sets `health`. Returns the spare threshold, or 0 when the health was decided without it.
+  uint8_t GradeHealth(const NVMeSmartHealthInfo::List& list);
 };

@@ -9,9 +9,11 @@
 #include <string>
 #include <vector>
 
+#include "Dev/ZOR/ZORCommands/inquiry_data.h"
+
 // `InquirySupportedVPD` comes before the two last inquiries: they send nothing and change nothing
 // when the drive doesn't list their page.
-class SCSIInquiryDevice {
+class SCSIInquiryDevice : public InquiryData {
  public:
   explicit SCSIInquiryDevice(const char* devicePath) : path_(devicePath ? devicePath : "") {}
 
@@ -20,14 +22,13 @@ class SCSIInquiryDevice {
   void InquiryUnitSerialNumber();
   void InquiryBlockDeviceCharacteristics();
 
-  std::string productIdentification;  // without the blanks at its end
-  std::string productRevisionLevel;
-  std::string vendorIdentification;
   std::string unitSerialNumber;
   bool isNonRotating = false;
   std::vector<uint8_t> supportedVPDPages;
 
  private:
+  bool IsSupported(uint8_t page) const;
+
   std::string path_;
 };
 

@@ -15,6 +15,9 @@
 #include "Dev/ZOR/ZORCommands/vendor_records.h"
 #include "Dev/ZOR/ZORCommon/security_protocol.h"
 
+// 1 or 2, the protocols by which a TCG drive is reverted. Logs and throws for any other.
+SCSISecurityProtocol::eSP RevertProtocol(const char* operation, uint8_t protocol);
+
 class SecurityReader {
  public:
   using Bytes = std::vector<uint8_t>;
@@ -46,13 +49,13 @@ class SecurityReader {
   Protocol::SECURITY_PROTOCOL_SPECIFIC_EFh_ATADEV_SERVER_PASSWORD ReadPasswordState(
       const char* operation);
 
-  // The answer to the revert of a TCG drive. Protocols 1 and 2 only.
-  Bytes ReadRevertAnswer(const char* operation, uint8_t protocol, uint16_t function);
-
   // `operation` is what the log calls it.
   Bytes Read(const char* operation, Protocol::eSP protocol, uint16_t function, size_t size);
 
  private:
+  template <class Telemetry>
+  Telemetry ReadTelemetrySet(const char* operation, Talveron::Function function, size_t size);
+
   // Fills `reply`, which holds zeros.
   virtual void Receive(const char* operation, Protocol::eSP protocol, uint16_t function,
                        Bytes& reply) = 0;

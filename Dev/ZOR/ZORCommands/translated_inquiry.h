@@ -7,18 +7,15 @@
 #include <cstdint>
 #include <string>
 
+#include "Dev/ZOR/ZORCommands/inquiry_data.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
-class SNTInquiryDevice {
+class SNTInquiryDevice : public InquiryData {
  public:
   explicit SNTInquiryDevice(ISNTXfer* transfer) : transfer_(transfer) {}  // takes it over
 
   void Inquiry();                 // fills the members
   std::string GetUnitSerialNo();  // as the drive gives it, blanks included
-
-  std::string productIdentification;  // without the blanks at its end
-  std::string productRevisionLevel;
-  std::string vendorIdentification;
 
  private:
   Owned<ISNTXfer> transfer_;

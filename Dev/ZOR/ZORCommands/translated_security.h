@@ -75,5 +75,5 @@ class SNTSecurityProtocolIn : public SecurityReader {
   void Receive(const char* operation, Protocol::eSP protocol, uint16_t function,
                Bytes& reply) override;
 
-  ISNTXfer& transfer_;
+  ISNTXfer& transfer_;  // the user's
 };

@@ -2,9 +2,14 @@
 
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 #include <string>
 #include <vector>
+
+// A page of `size` bytes that begins with these numbers, least significant byte first.
+std::vector<uint8_t> PageOf(std::initializer_list<uint32_t> numbers, size_t size);
 
 // How the drive's LED shines.
 struct SNTLedStatus {

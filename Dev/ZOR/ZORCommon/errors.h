@@ -32,6 +32,7 @@ class EXPORTED NVMeCmdException {
     STATUS_NOT_GOOD = 1,
     OPEN_FAILED = 2,
     REQUEST_FAILED = 3,
+    UNEXPECTED_DATA = 4,
     TRANSFER_FAILED = 5,  // also an authentication payload of the wrong size
     STD_EXCEPTION = 6,
   };

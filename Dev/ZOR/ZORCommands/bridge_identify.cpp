@@ -1,0 +1,93 @@
+#include "Dev/ZOR/ZORCommands/bridge_identify.h"
+
+#include <cstdio>
+#include <vector>
+
+#include "Dev/Foun/logger.h"
+#include "Dev/ZOR/Transfers/drive_address.h"
+#include "Dev/ZOR/Transfers/driver_channel.h"
+#include "Dev/ZOR/ZORCommands/bridge_sense.h"
+#include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "Dev/ZOR/ZORCommon/errors.h"
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+constexpr unsigned kTimeout = 15;
+constexpr size_t kIdentifySize = 4096;
+
+// The bridge's own commands: an NVMe opcode in byte 1 and what to identify in byte 3; its version.
+Bytes Identify(uint8_t what) {
+  Bytes block(16);
+  block[0] = 0xE6;
+  block[1] = 0x06;
+  block[3] = what;
+  return block;
+}
+constexpr uint8_t kController = 1;
+constexpr uint8_t kNamespace = 0;
+
+struct Question {
+  const char* operation;
+  Bytes block;
+  size_t size = kIdentifySize;
+  NVMeCmdException::eError notSent = NVMeCmdException::REQUEST_FAILED;
+  bool onlyWhenReady = false;  // else a drive that isn't ready has answered, maybe with zeros
+};
+
+Bytes Ask(IScsiXfer& transfer, Question question) {
+  Bytes reply(question.size);
+  const int result = transfer.DataIn(question.block.data(), question.block.size(), reply, kTimeout);
+  if (result != SILC_OK) {
+    TP_LOG_AS(question.operation, L"ZORCommands", Failure, L"Failed DataIn, ret: " << result);
+    throw NVMeCmdException(question.notSent, 0, nullptr);
+  }
+  const int key = SenseKeyOf(transfer);
+  if (key == ParsedSense::ILLEGAL_REQUEST ||
+      (question.onlyWhenReady && key > ParsedSense::RECOVERED_ERROR)) {
+    TP_LOG_AS(question.operation, L"ZORCommands", Failure, L"Status is not ok, sense key: " << key);
+    throw NVMeCmdException(NVMeCmdException::STATUS_NOT_GOOD, 0, nullptr);
+  }
+  return reply;
+}
+
+}  // namespace
+
+void SNTIdentify::GetCtrlData(NVMeIdentifyCtrlData& data) {
+  data.ParseIdCtrlData(Ask(*transfer_, {__func__, Identify(kController)}));
+}
+
+void SNTIdentify::GetNsData(NVMeIdentifyNsData& data) {
+  data.ParseIdNsData(Ask(*transfer_, {__func__, Identify(kNamespace)}));
+}
+
+void SNTIdentify::GetBBVersion(std::string& version) {
+  const Bytes reply =
+      Ask(*transfer_, {__func__, {0xE4, 0x07, 0, 0x07, 0xF0, 0}, 512, NVMeCmdException::OTHER});
+  char digits[7];
+  std::snprintf(digits, sizeof digits, "%02x%02x%02x", reply[3], reply[4], reply[5]);
+  version = digits;
+}
+
+bool SNTIdentify::GetRBuf(uint32_t& rbuf) try {
+  constexpr size_t kRBuf = 3076;
+  const Bytes reply = Ask(*transfer_, {__func__, Identify(kController), kIdentifySize,
+                                       NVMeCmdException::REQUEST_FAILED, true});
+  rbuf = ByteView(reply).Big32(kRBuf);
+  return true;
+} catch (const NVMeCmdException&) {
+  return false;
+}
+
+bool SNTIdentify::TryGetCtrlData(const char* devicePath) {
+  const Bytes block = Identify(kController);
+  Bytes reply(kIdentifySize);
+  uint8_t sense[32] = {};
+  const int result = MacDriverUtility::SendSCSIcmd(
+      RegistryId(devicePath, "entry_id:").value_or(0), block.data(),
+      static_cast<uint8_t>(block.size()), reply.data(), reply.size(), MacDriverUtility::FROM_DRIVE,
+      kTimeout, sense, sizeof sense, {});
+  return result == MacDriverUtility::COMPLETED &&
+         SCSICommandBase::_ParseSense(sense, sizeof sense).senseKey != ParsedSense::ILLEGAL_REQUEST;
+}

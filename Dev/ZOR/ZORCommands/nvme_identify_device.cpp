@@ -1,0 +1,42 @@
+#include "Dev/ZOR/ZORCommands/nvme_identify_device.h"
+
+#include <algorithm>
+
+#include "Dev/ZOR/ZORCommands/nvme_admin.h"
+
+namespace {
+
+constexpr size_t kDataSize = 4096;
+
+NVMeAdminCommandSet Identify(uint32_t what, uint32_t nsid) {
+  NVMeAdminCommandSet command;
+  command.OPC = 0x06;
+  command.NSID = nsid;
+  command.CDW10 = what;
+  return command;
+}
+
+}  // namespace
+
+void NVMeIdentifyDevice::IdentifyController() {
+  NVMeReport report{__func__};
+  report.tellsResults = true;
+  std::vector<uint8_t> data(kDataSize);
+  const NVMeCQE completion = SendNVMeAdmin(
+      *transfer_, Identify(1, 0), {NVMeData::FROM_DRIVE, data.data(), data.size()}, report);
+
+  // Some bridges deliver the data and report an error all the same.
+  const bool isEmpty =
+      std::all_of(data.begin(), data.end(), [](uint8_t byte) { return byte == 0; });
+  if (isEmpty) CheckNVMeCompletion(completion, report);
+  controller.ParseIdCtrlData(data);
+}
+
+void NVMeIdentifyDevice::IdentifyNamespace(uint32_t nsid) {
+  const NVMeReport report{__func__, NVMeCmdException::OTHER};
+  std::vector<uint8_t> data(kDataSize);
+  CheckNVMeCompletion(SendNVMeAdmin(*transfer_, Identify(0, nsid),
+                                    {NVMeData::FROM_DRIVE, data.data(), data.size()}, report),
+                      report);
+  nameSpace.ParseIdNsData(data);
+}

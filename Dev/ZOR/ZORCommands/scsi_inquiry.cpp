@@ -1,0 +1,89 @@
+#include "Dev/ZOR/ZORCommands/scsi_inquiry.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "Dev/Foun/logger.h"
+#include "Dev/ZOR/Transfers/drive_address.h"
+#include "Dev/ZOR/Transfers/driver_channel.h"
+#include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "Dev/ZOR/ZORCommon/errors.h"
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+enum Page : uint8_t { SUPPORTED_PAGES = 0x00, SERIAL_NUMBER = 0x80, BLOCK_DEVICE = 0xB1 };
+
+constexpr size_t kPageHeader = 4;
+
+struct Question {
+  const char* operation;
+  const wchar_t* module;
+  const wchar_t* subject;  // in the record about a failure
+  Bytes block;
+  size_t size;
+  bool mayBeRefused;  // the answer is then all zeros
+};
+
+Bytes Ask(const std::string& path, const Question& question) {
+  constexpr unsigned kTimeout = 15;
+  Bytes reply(question.size);
+  uint8_t sense[32] = {};
+  uint8_t status = 0;
+  const int result = MacDriverUtility::SendSCSIcmd(
+      RegistryId(path.c_str(), "entry_id:").value_or(0), question.block.data(),
+      static_cast<uint8_t>(question.block.size()), reply.data(), reply.size(),
+      MacDriverUtility::FROM_DRIVE, kTimeout, sense, sizeof sense, &status);
+  if (result == MacDriverUtility::COMPLETED && status == 0) return reply;
+  if (result == MacDriverUtility::COMPLETED && question.mayBeRefused) return Bytes(question.size);
+
+  const auto error = static_cast<uint32_t>(errno);
+  TP_LOG_AS(question.operation, question.module, Failure,
+            L"Get scsi address failed" << question.subject);
+  throw ZORCommandsLExcept(SILC_SCSI_REQUEST_FAILED, error, nullptr);
+}
+
+Bytes ReadPage(const std::string& path, const char* operation, Page page, uint8_t size,
+               const wchar_t* subject) {
+  return Ask(path,
+             {operation, L"SCSIInquiryDevice", subject, {0x12, 1, page, 0, size, 0}, size, true});
+}
+
+}  // namespace
+
+void SCSIInquiryDevice::Inquiry() {
+  _Parse(
+      Ask(path_, {__func__, L"SCSIInquiryDevice", L"", {0x12, 0, 0, 0, kSize, 0}, kSize, false}));
+}
+
+void SCSIInquiryDevice::InquirySupportedVPD() {
+  const Bytes page = ReadPage(path_, __func__, SUPPORTED_PAGES, 96, L"(page00h)");
+  const ByteView codes = ByteView(page).Part(kPageHeader, page[3]);
+  supportedVPDPages.assign(codes.begin(), codes.end());
+}
+
+bool SCSIInquiryDevice::IsSupported(uint8_t page) const {
+  return std::count(supportedVPDPages.begin(), supportedVPDPages.end(), page) != 0;
+}
+
+void SCSIInquiryDevice::InquiryUnitSerialNumber() {
+  if (!IsSupported(SERIAL_NUMBER)) return;
+  const Bytes page = ReadPage(path_, __func__, SERIAL_NUMBER, 64, L"(page80h)");
+  const ByteView number = ByteView(page).Part(kPageHeader, page[3]);
+  unitSerialNumber.assign(number.begin(), number.end());
+}
+
+void SCSIInquiryDevice::InquiryBlockDeviceCharacteristics() {
+  constexpr uint16_t kNonRotating = 1;
+  if (!IsSupported(BLOCK_DEVICE)) return;
+  const Bytes page = ReadPage(path_, __func__, BLOCK_DEVICE, 64, L"(pageB1h)");
+  if (ByteView(page).Big16(4) == kNonRotating) isNonRotating = true;
+}
+
+void SCSIReadCapacity::ReadCapacity() {
+  const Bytes reply =
+      Ask(path_, {__func__, L"SCSIReadCapacity", L"", {0x25, 0, 0, 0, 0, 0, 0, 0, 0, 0}, 8, false});
+  lastLogicalBlockAddress = ByteView(reply).Big32(0);
+  blockLength = ByteView(reply).Big32(4);
+}

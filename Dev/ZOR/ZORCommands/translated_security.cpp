@@ -1,0 +1,234 @@
+#include "Dev/ZOR/ZORCommands/translated_security.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "Dev/Foun/logger.h"
+#include "Dev/ZOR/ZORCommands/nvme_admin.h"
+#include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "Dev/ZOR/ZORCommon/scsi_sense.h"
+
+namespace {
+
+using Protocol = SCSISecurityProtocol;
+using Talveron = Protocol::SECURITY_PRTOCOL_SPECIFIC_FOR_FEh_TALVERON;
+using Bytes = std::vector<uint8_t>;
+
+constexpr unsigned kTimeout = 15;
+constexpr size_t kPage = 512;
+constexpr size_t kLongPage = 4096;
+constexpr uint16_t kDebugLog = 0x1012;  // a function of the OEM protocol
+
+enum Opcode : uint8_t { SECURITY_PROTOCOL_IN = 0xA2, SECURITY_PROTOCOL_OUT = 0xB5 };
+
+// What a command reports when it fails.
+struct Step {
+  const char* name;
+  bool tellsResults =
+      false;  // the kind says with which result the transfer failed; else it's OTHER
+  const wchar_t* failed = L"DataIn failed, err: ";
+  const wchar_t* failedEnd = L"";
+};
+
+void Exchange(ISNTXfer& transfer, Opcode opcode, Protocol::eSP protocol, uint16_t function,
+              Bytes& data, unsigned timeout, const Step& step) {
+  const auto byte = [](size_t value, int shift) { return static_cast<uint8_t>(value >> shift); };
+  const size_t size = data.size();
+  const uint8_t block[12] = {
+      opcode,         protocol,       byte(function, 8), byte(function, 0), 0, 0,
+      byte(size, 24), byte(size, 16), byte(size, 8),     byte(size, 0),     0, 0};
+  uint8_t sense[32] = {};
+  SNTOutput_D2H out{sense, sizeof sense};
+  const SNTInput_H2D in{block, sizeof block};
+  const int result = opcode == SECURITY_PROTOCOL_IN
+                         ? transfer.DataIn(out, in, data.data(), size, timeout)
+                         : transfer.DataOut(out, in, data.data(), size, timeout);
+  if (result == SILC_OK) return;
+
+  if (result == SILC_STATUS_NOT_GOOD) {
+    const ParsedSense why = SCSICommandBase::_ParseSense(sense, sizeof sense);
+    TP_LOG_AS(
+        step.name, L"ZORCommands", Failure,
+        L"Status is not ok, sense key: " << why.senseKey << L"response code:" << why.responseCode);
+    throw NVMeCmdException(NVMeCmdException::STATUS_NOT_GOOD, 0, nullptr);
+  }
+  TP_LOG_AS(step.name, L"ZORCommands", Failure, step.failed << result << step.failedEnd);
+  throw NVMeCmdException(step.tellsResults ? NVMeKindOf(result) : NVMeCmdException::OTHER,
+                         static_cast<uint32_t>(transfer.lastError), nullptr);
+}
+
+Step StepOfSend(Protocol::eSP protocol) {
+  constexpr wchar_t kFailed[] = L"DataOut failed, err: ";
+  switch (protocol) {
+    case Protocol::TALVERON:
+      return {"_SendTalveronCMD_Send", true, kFailed};
+    case Protocol::OEM:
+      return {"_SendOEMCMD_Send", false, kFailed};
+    case Protocol::VENDOR_STATUS:
+      return {"SetVUSecurityStatus", false, kFailed};
+    default:
+      return {"_DoSecurityProtocolOut", false, kFailed};
+  }
+}
+
+// The two dwords that describe a tunnelled NVMe command.
+Bytes Request(uint32_t dword10, uint32_t nsid) { return PageOf({dword10, nsid}, 64); }
+
+constexpr uint32_t kAllNamespaces = 0xFFFFFFFF;
+
+}  // namespace
+
+void SNTSecurityProtocolOut::Send(Protocol::eSP protocol, uint16_t function, const Bytes& data,
+                                  unsigned timeout) {
+  Bytes copy = data;
+  Exchange(*transfer_, SECURITY_PROTOCOL_OUT, protocol, function, copy, timeout,
+           StepOfSend(protocol));
+}
+
+void SNTSecurityProtocolOut::SendAuthPayload(const uint8_t* payload, uint32_t size) {
+  if (size != kPage) {
+    TP_LOG(L"ZORCommands", Failure, L"Unexpected payload size: " << size);
+    throw NVMeCmdException(NVMeCmdException::TRANSFER_FAILED, 0, nullptr);
+  }
+  Send(Protocol::TALVERON, Talveron::AUTHENTICATION, Bytes(payload, payload + size));
+}
+
+void SNTSecurityProtocolOut::IdentifyCtrlRequest() {
+  Send(Protocol::TALVERON, Talveron::IDENTIFY, Request(1, 0));
+}
+
+void SNTSecurityProtocolOut::IdentifyNsRequest(uint32_t nsid) {
+  Send(Protocol::TALVERON, Talveron::IDENTIFY, Request(0, nsid));
+}
+
+void SNTSecurityProtocolOut::GetLogPageRequest(NVMeGetLogPage::eLID page) {
+  const uint32_t bytes = page == NVMeGetLogPage::SMART_HEALTH ? 512
+                         : page == NVMeGetLogPage::SELF_TEST  ? sizeof(NVMeSelfTestInfo)
+                                                              : 4096;
+  Send(Protocol::TALVERON, Talveron::LOG_PAGE,
+       Request((bytes / 4 - 1) << 16 | page, kAllNamespaces));
+}
+
+void SNTSecurityProtocolOut::FormatNVM(uint32_t nsid) {
+  constexpr uint32_t kSettings = 0x300;
+  constexpr unsigned kFormatTimeout = 300;
+  Send(Protocol::TALVERON, Talveron::FORMAT, Request(kSettings, nsid), kFormatTimeout);
+}
+
+void SNTSecurityProtocolOut::OROMDownload(const Bytes& image) {
+  Send(Protocol::TALVERON, Talveron::OROM_DOWNLOAD, image);
+}
+
+void SNTSecurityProtocolOut::DeviceSelfTest(NVMeDeviceSelfTest::eSTC test) {
+  Send(Protocol::TALVERON, Talveron::SELF_TEST, Request(test & 0x0F, kAllNamespaces));
+}
+
+void SNTSecurityProtocolOut::SetDebugQLS30LogInfoNVMeVU(uint32_t first, uint32_t second) {
+  SetDebugQLS30LogDataNVMeVU(first, second, 0);
+}
+
+void SNTSecurityProtocolOut::SetDebugQLS30LogDataNVMeVU(uint32_t first, uint32_t second,
+                                                        uint32_t third) {
+  Send(Protocol::OEM, kDebugLog, PageOf({0, first, second, third}, 16));
+}
+
+void SNTSecurityProtocolOut::Class0PSIDRevert(const Bytes& data) {
+  constexpr unsigned kRevertTimeout = 60;
+  Send(Protocol::CLASS0_REVERT, 0, data, kRevertTimeout);
+}
+
+void SNTSecurityProtocolIn::_SendTalveronCMD_Recv(Talveron::eSPSP_IN function, Bytes& data,
+                                                  unsigned timeout) {
+  Exchange(transfer_, SECURITY_PROTOCOL_IN, Protocol::TALVERON, function, data, timeout,
+           {__func__, true});
+}
+
+void SNTSecurityProtocolIn::_SendOEMCMD_Recv(uint16_t function, Bytes& data, unsigned timeout) {
+  Exchange(transfer_, SECURITY_PROTOCOL_IN, Protocol::OEM, function, data, timeout, {__func__});
+}
+
+void SNTSecurityProtocolIn::_DoSecurityProtocolIn(Protocol::eSP protocol, uint16_t function,
+                                                  Bytes& data, unsigned timeout) {
+  Exchange(transfer_, SECURITY_PROTOCOL_IN, protocol, function, data, timeout, {__func__});
+}
+
+void SNTSecurityProtocolIn::Receive(const char* operation, Protocol::eSP protocol,
+                                    uint16_t function, Bytes& reply) {
+  if (protocol == Protocol::TALVERON) {
+    return _SendTalveronCMD_Recv(static_cast<Talveron::eSPSP_IN>(function), reply, kTimeout);
+  }
+  Step step{operation};
+  if (std::string_view(operation) == "GetTCGSupport") {
+    step.failed = L"Security Protocol dataIn failed, err [";
+    step.failedEnd = L"]";
+  }
+  Exchange(transfer_, SECURITY_PROTOCOL_IN, protocol, function, reply, kTimeout, step);
+}
+
+void SNTSecurityProtocolIn::GetAuthResponse(uint8_t* out, uint32_t size) {
+  if (size != kPage) {
+    TP_LOG(L"ZORCommands", Failure, L"Invalid parameter, size: " << size);
+    throw NVMeCmdException(NVMeCmdException::TRANSFER_FAILED, 0, nullptr);
+  }
+  Bytes reply(kPage);
+  Exchange(transfer_, SECURITY_PROTOCOL_IN, Protocol::TALVERON, Talveron::AUTHENTICATION, reply,
+           kTimeout, {__func__});
+  std::copy(reply.begin(), reply.end(), out);
+}
+
+CMDStatusData SNTSecurityProtocolIn::GetCMDStatus() {
+  CMDStatusData status;
+  status.Parse(Read(__func__, Protocol::TALVERON, Talveron::COMMAND_STATUS, 16));
+  return status;
+}
+
+NVMeIdentifyCtrlData SNTSecurityProtocolIn::GetIdentifyCtrlResponse() {
+  NVMeIdentifyCtrlData controller;
+  controller.ParseIdCtrlData(Read(__func__, Protocol::TALVERON, Talveron::IDENTIFY, kLongPage));
+  return controller;
+}
+
+NVMeIdentifyNsData SNTSecurityProtocolIn::GetIdentifyNsResponse() {
+  NVMeIdentifyNsData nameSpace;
+  nameSpace.ParseIdNsData(Read(__func__, Protocol::TALVERON, Talveron::IDENTIFY, kLongPage));
+  return nameSpace;
+}
+
+NVMeSmartHealthInfo::List SNTSecurityProtocolIn::GetLogPageResponse_SmartAndHealthInfo(
+    bool extended) {
+  return NVMeSmartHealthInfo::ParseAndCreateSmart(
+      Read(__func__, Protocol::TALVERON, Talveron::LOG_PAGE, kLongPage), extended);
+}
+
+SNTSecurityProtocolIn::Bytes SNTSecurityProtocolIn::GetLogPageResponse_DevSelfTestInfo() {
+  return Read(__func__, Protocol::TALVERON, Talveron::LOG_PAGE, kLongPage);
+}
+
+void SNTSecurityProtocolIn::GetDebugQLS30LogInfoNVMeVU(uint32_t& first, uint32_t& second,
+                                                       uint32_t firstOffset, uint32_t secondOffset,
+                                                       uint32_t length) {
+  if (uint64_t{std::max(firstOffset, secondOffset)} + 4 > length) {
+    throw NVMeCmdException(NVMeCmdException::UNEXPECTED_DATA, 0, nullptr);
+  }
+  Bytes reply(length);
+  _SendOEMCMD_Recv(kDebugLog, reply, kTimeout);
+  second = ByteView(reply).Little32(secondOffset);
+  first = ByteView(reply).Little32(firstOffset);
+}
+
+void SNTSecurityProtocolIn::GetDebugQLS30LogDataNVMeVU(Bytes& data, uint32_t length) {
+  data.assign(length, 0);
+  _SendOEMCMD_Recv(kDebugLog, data, kTimeout);
+}
+
+Protocol::SECURITY_PROTOCOL_SPECIFIC_EFh_ATADEV_SERVER_PASSWORD
+SNTSecurityProtocolIn::GetAtaDevServerPswdData() {
+  return ReadPasswordState(__func__);
+}
+
+SNTSecurityProtocolIn::Bytes SNTSecurityProtocolIn::PSIDRevertReceive(uint8_t protocol,
+                                                                      uint16_t function) {
+  Bytes reply(kPage);
+  _DoSecurityProtocolIn(RevertProtocol(__func__, protocol), function, reply, kTimeout);
+  return reply;
+}
