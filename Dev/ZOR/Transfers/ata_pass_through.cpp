@@ -4,8 +4,8 @@
 #include <cerrno>
 
 #include "Dev/Foun/logger.h"
-#include "Dev/ZOR/Transfers/drive_address.h"
-#include "Dev/ZOR/Transfers/driver_channel.h"
+#include "Dev/ZOR/ZORCommon/drive_address.h"
+#include "Dev/ZOR/ZORCommon/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/errors.h"
 #include "Dev/ZOR/ZORCommon/scsi_sense.h"
 #include "mac/internal_drive.h"

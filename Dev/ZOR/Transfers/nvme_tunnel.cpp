@@ -4,8 +4,8 @@
 #include <array>
 
 #include "Dev/Foun/logger.h"
-#include "Dev/ZOR/Transfers/drive_address.h"
-#include "Dev/ZOR/Transfers/driver_channel.h"
+#include "Dev/ZOR/ZORCommon/drive_address.h"
+#include "Dev/ZOR/ZORCommon/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/nvme_records.h"
 #include "Dev/ZOR/ZORCommon/results.h"
 

@@ -3,8 +3,8 @@
 #include <cerrno>
 
 #include "Dev/Foun/logger.h"
-#include "Dev/ZOR/Transfers/drive_address.h"
-#include "Dev/ZOR/Transfers/driver_channel.h"
+#include "Dev/ZOR/ZORCommon/drive_address.h"
+#include "Dev/ZOR/ZORCommon/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/errors.h"
 #include "Dev/ZOR/ZORCommon/results.h"
 

@@ -4,9 +4,9 @@
 #include <cerrno>
 
 #include "Dev/Foun/logger.h"
-#include "Dev/ZOR/Transfers/drive_address.h"
-#include "Dev/ZOR/Transfers/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "Dev/ZOR/ZORCommon/drive_address.h"
+#include "Dev/ZOR/ZORCommon/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/errors.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "Dev/ZOR/Transfers/drive_address.h"
+#include "Dev/ZOR/ZORCommon/drive_address.h"
 
 #include <cerrno>
 #include <charconv>

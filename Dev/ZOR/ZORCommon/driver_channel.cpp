@@ -1,4 +1,4 @@
-#include "Dev/ZOR/Transfers/driver_channel.h"
+#include "Dev/ZOR/ZORCommon/driver_channel.h"
 
 #include <algorithm>
 #include <cstring>
