@@ -1,12 +1,9 @@
-# add_extension(NAME PLIST file [IN folder] SOURCES...): a kernel extension, as the
-# folder NAME.kext with its property list and its driver. Drivers are compiled against the kernel
-# classes and the product data; their classes are found by name, so nothing is exported.
+# add_extension(NAME PLIST file SOURCES...): a kernel extension, as the folder NAME.kext with its
+# property list and its driver. Drivers are compiled against the kernel classes and the product data;
+# their classes are found by name, so nothing is exported.
 function(add_extension name)
-  cmake_parse_arguments(E "" "PLIST;IN" "SOURCES" ${ARGN})
-  if(NOT E_IN)
-    set(E_IN "${MAC_EXTENSIONS}")
-  endif()
-  set(contents "${E_IN}/${name}.kext/Contents")
+  cmake_parse_arguments(E "" "PLIST" "SOURCES" ${ARGN})
+  set(contents "${MAC_EXTENSIONS}/${name}.kext/Contents")
 
   add_library(${name} MODULE ${E_SOURCES} ${E_PLIST})
   set_target_properties(${name} PROPERTIES PREFIX "" SUFFIX "" SKIP_BUILD_RPATH ON

@@ -1,7 +1,6 @@
 #include "Driver/usbportdriver/usbportclient.h"
 
 #include <cstring>
-#include <new>
 
 MAC_KERNEL_CLASS(com_orvenda_driver_TalveronClient)
 
@@ -69,11 +68,11 @@ IOReturn com_orvenda_driver_TalveronClient::SendScsiCommand(void*,
   _SCSI_COMMAND request;
   std::memcpy(&request, arguments->structureInput, sizeof request);
 
-  std::unique_ptr<std::uint8_t[]> data;
+  KernelMemory data(nullptr, {request.length});
   if (request.direction != kNoData) {
     if (request.length == 0) return kCommonError;
     if (request.length > kLongestUsbRequest) return kIOReturnBadArgument;
-    data.reset(new (std::nothrow) std::uint8_t[request.length]());
+    data.reset(IOMallocZero(request.length));
     if (!data) return kIOReturnNoMemory;
   }
   if (request.direction == kDataToDevice) {

@@ -2,6 +2,8 @@
 
 #include <sys/mman.h>
 
+#include <cstdlib>
+#include <cstring>
 #include <mutex>
 
 #include "mac/kernel/inside.h"
@@ -34,7 +36,45 @@ Bus& TheBus() {
   return bus;
 }
 
+// Large blocks stay here for the next request: fresh pages cost more than the copies made in them.
+struct Heap {
+  static constexpr std::size_t kBlocks = 4, kShortest = 64 << 10, kLongest = 4 << 20;
+  std::mutex mutex;
+  std::vector<std::pair<std::size_t, void*>> kept;  // wiped
+};
+Heap& TheHeap() {
+  static Heap& heap = *new Heap;
+  return heap;
+}
+
 }  // namespace
+
+void* IOMallocZero(std::size_t bytes) {
+  {
+    std::lock_guard<std::mutex> lock(TheHeap().mutex);
+    auto& kept = TheHeap().kept;
+    for (auto block = kept.begin(); block != kept.end(); ++block) {
+      if (block->first != bytes) continue;
+      void* memory = block->second;
+      kept.erase(block);
+      return memory;
+    }
+  }
+  return std::calloc(1, bytes);
+}
+
+void IOFree(void* memory, std::size_t bytes) {
+  explicit_bzero(memory, bytes);
+  if (bytes >= Heap::kShortest && bytes <= Heap::kLongest) {
+    std::lock_guard<std::mutex> lock(TheHeap().mutex);
+    auto& kept = TheHeap().kept;
+    kept.emplace_back(bytes, memory);
+    if (kept.size() <= Heap::kBlocks) return;
+    memory = kept.front().second;
+    kept.erase(kept.begin());
+  }
+  std::free(memory);
+}
 
 IOMemoryMap::IOMemoryMap(std::uint64_t address, std::uint64_t length, const OSObject* memory)
     : address_(address), length_(length), memory_(memory) {

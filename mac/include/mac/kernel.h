@@ -293,6 +293,14 @@ class IODMACommand : public OSObject {
   std::uint32_t busAddress_ = 0;
 };
 
+void* IOMallocZero(std::size_t bytes);         // null: none
+void IOFree(void* memory, std::size_t bytes);  // wipes it
+struct IOFreeAll {
+  std::size_t bytes;
+  void operator()(void* memory) const { IOFree(memory, bytes); }
+};
+using KernelMemory = std::unique_ptr<void, IOFreeAll>;
+
 void IOSleep(unsigned milliseconds);  // on the machine's clock
 void IOLog(const char* format, ...)
     __attribute__((format(printf, 1, 2)));  // the system log, program "kernel"
