@@ -1,4 +1,5 @@
-// Finds the internal SATA drives.
+// Finds the internal SATA drives. Their device paths look like
+// "entry_id:0,disk_num:2,smart_if_id:4294967591,".
 
 #pragma once
 
@@ -9,7 +10,11 @@ class AtaDevScannerMac : public ScannerBase {
   void Release() override { delete this; }
   void Init() override {}
 
-  void _ScanImp(ISILCScanResult*) override {}
+  void _ScanImp(ISILCScanResult* result) override;
+  // No path names an internal drive, and none is a card reader.
   void _ScanImpWithPath(ISILCScanResult*, const char*) override {}
   void _ScanCardReaders(ISILCScanResult*) override {}
+
+ private:
+  static void _ScanInternalSSD(ISILCScanResult* result);
 };
