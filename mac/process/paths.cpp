@@ -86,7 +86,8 @@ std::string ProgramFile(const std::string& program) {
   std::istringstream folders(SearchPath());
   for (std::string folder; std::getline(folders, folder, ':');) {
     std::string file = folder + "/" + program;
-    if (!program.empty() && ::access(file.c_str(), X_OK) == 0) return file;
+    if (program.empty() || ::access(file.c_str(), X_OK) != 0) continue;
+    return machine::Fault("program.missing", {MacPath(file)}) ? Nowhere("/" + program) : file;
   }
   return Nowhere("/" + program);
 }

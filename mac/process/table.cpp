@@ -84,7 +84,10 @@ void Enter() {
 }
 
 void Enter(const Entry& child) {
-  machine::Change([&](machine::Database& table) { Write(table, child); });
+  machine::Change([&](machine::Database& table) {
+    DropTheGone(table);
+    Write(table, child);
+  });
 }
 
 void Forget(pid_t pid) {
