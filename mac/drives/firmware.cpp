@@ -33,10 +33,10 @@ std::uint64_t StatedLength(const std::uint8_t* image, std::uint64_t length) {
 }  // namespace
 
 void ReceiveFirmware(Drive& drive, std::uint64_t offset, const std::uint8_t* data,
-                     std::uint64_t length) {
+                     std::uint64_t length, bool anyHead) {
   drive.Change([&] {
     if (offset == 0) {
-      drive.Set("link.firmwareSize", StatedLength(data, length));
+      drive.Set("link.firmwareSize", anyHead ? 0 : StatedLength(data, length));
     } else {
       Need(drive["link.firmware"].exists() && drive["link.firmware"].asUInt() == offset);
     }

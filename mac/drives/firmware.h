@@ -10,7 +10,9 @@
 namespace mac::drives {
 
 // Takes a chunk; one at offset 0 starts anew. The image lies in the drive's file "firmware".
-void ReceiveFirmware(Drive&, std::uint64_t offset, const std::uint8_t* data, std::uint64_t length);
+// `anyHead`: what it is shows only when it is to be used.
+void ReceiveFirmware(Drive&, std::uint64_t offset, const std::uint8_t* data, std::uint64_t length,
+                     bool anyHead = false);
 bool FirmwareComplete(const Drive&);         // as many bytes have come as the head says
 std::string ReceivedRevision(const Drive&);  // of a complete, sound image: 8 characters
 

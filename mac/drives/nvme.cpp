@@ -38,7 +38,7 @@ void GetLog(const Command& command) {
 void DownloadFirmware(const Command& command) {
   const std::uint64_t length = 4ull * (command.dword10 + 1ull);
   if (length != command.data.Length()) throw kInvalidField;
-  ReceiveFirmware(command.drive, 4ull * command.dword11, command.data.Take(length), length);
+  ReceiveFirmware(command.drive, 4ull * command.dword11, command.data.Take(length), length, true);
 }
 
 void CommitFirmware(const Command& command) {

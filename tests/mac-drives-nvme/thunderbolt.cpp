@@ -204,3 +204,27 @@ TEST(Thunderbolt, WindowReachesSecurityOnly) {
   Write(0xC20, 0x82);
   EXPECT_NE(Read(0xC34), 0u);
 }
+
+TEST(Thunderbolt, FaultsOfKeyTimeAndPresence) {
+  control::TestMachine mac({kDrive});
+  const auto modulus = [] {
+    const Bytes key = In(0x0020);
+    return Bytes(&key[64], &key[320]);
+  };
+  const Bytes sound = modulus();
+  EXPECT_EQ(sound.back() & 1, 1);
+  control::Run({"fault", "drive.thunderbolt", "modulus=zero"});
+  EXPECT_EQ(modulus(), Bytes(256));
+  control::Run({"fault", "drive.thunderbolt", "modulus=even"});
+  EXPECT_EQ(modulus().back() & 1, 0);
+  EXPECT_EQ(modulus(), sound);
+
+  Bytes page(512);
+  control::Run({"fault", "drive.slow", "seconds=60"});
+  EXPECT_EQ(Command(0x82, 0xFD, 0x000A, page), "busy");
+  control::AdvanceClock(std::chrono::seconds(61));
+  EXPECT_EQ(Read(0xC20), 0u);
+  control::Run({"fault", "drive.gone"});
+  EXPECT_EQ(Command(0x82, 0xFD, 0x000A, page), "busy");
+  EXPECT_EQ(Read(0xC20), 0xFFFFFFFFu);
+}

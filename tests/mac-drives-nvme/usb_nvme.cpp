@@ -140,6 +140,8 @@ TEST(UsbNvme, FirmwareComesIntoUseWhenItIsAskedTo) {
   EXPECT_EQ(Tunnel({0x11, 1023, 0}, spoiled), "0/00");
   EXPECT_EQ(Tunnel({0x11, 1023, 4096}, spoiled), "0/02");  // a gap
   EXPECT_EQ(Tunnel({0x10, 3 << 3}), "1/07");
+  EXPECT_EQ(Tunnel({0x11, 1023, 0}, Bytes(4096, 0x42)), "0/00");  // no firmware at all
+  EXPECT_EQ(Tunnel({0x10, 3 << 3}), "1/07");
   EXPECT_EQ(revision(), "LATER333");
 }
 
