@@ -198,10 +198,9 @@ IOReturn Open(std::uint64_t entry, std::uint32_t type, std::shared_ptr<Connectio
   std::string drive = machine::DriveOf(entry);
   if (!service) return kIOReturnNoDevice;
   if (IOReturn code = FaultAt("client.open", {IOObjectGetClass(service), drive})) return code;
-  if (drive.empty()) return kIOReturnUnsupported;
 
-  auto driver = DriverOf(service, drive);
-  if (!driver) return kIOReturnUnsupported;
+  auto driver = drive.empty() ? nullptr : DriverOf(service, drive);
+  if (!driver) return IORegistryEntryInPlane(service) ? kIOReturnUnsupported : kIOReturnNoDevice;
   IOUserClient* client = nullptr;
   IOReturn code = driver->object->newUserClient(current_task(), nullptr, type, &client);
   if (code == kIOReturnSuccess) connection = driver->Connect(driver, client);
