@@ -165,8 +165,8 @@ int MacGenericXfer::EnterHealthModeAndCheckSign(char* buffer) {
   return SILC_FAILED;
 }
 
-// Leaves the record in the buffer, or whatever came last. A card that enters the mode and then shows
-// an empty record gets its tries anew, within limits.
+// Leaves the record in the buffer, or whatever came last. A card that enters the mode and then
+// shows an empty record gets its tries anew, within limits.
 void MacGenericXfer::ReadHealthRecord(const EntrySeries& series, char* buffer) {
   int restarts = 0;
   for (int attempt = 0; attempt < 4;) {

@@ -1,7 +1,7 @@
 // Memory cards and flash drives, which are reached by reads of their raw disk alone.
 //
-// The maker's cards watch the sectors that are read: certain series of reads are commands. Each read
-// therefore goes to the card once, as it is, and one that brings less than asked has failed.
+// The maker's cards watch the sectors that are read: certain series of reads are commands. Each
+// read therefore goes to the card once, as it is, and one that brings less than asked has failed.
 
 #pragma once
 

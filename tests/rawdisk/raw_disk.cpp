@@ -1,0 +1,121 @@
+// Reads of memory cards, and the commands that some of them are.
+
+#include <gmock/gmock.h>
+
+#include "mac/disks.h"
+#include "mac/disks/layout.h"
+#include "mac/drives/proof.h"
+#include "mac/process.h"
+#include "tests/support/log_records.h"
+#include "tests/transfers/roads.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+Owned<IGenericXfer> Node(const std::string& path) {
+  return Made<IGenericXfer>(SILUX_CreateCtrl, &IUsbLibCtrl::CreateXfer, path,
+                            R"({"DEV_TYPE":"SDC_GENERIC","VER":1,"PT_TYPE":4,"PHY_DRV_NUM":-1})");
+}
+
+// A card whose node already belongs to the user.
+struct Card {
+  explicit Card(const std::string& drive, const std::string& options = "series=AB")
+      : machine({drive}), drive(drive), node("/dev/r" + DiskOf(drive)) {
+    mac::disks::SetNodeOwner(node, mac::NSUserName());
+    control::Run({"drive", drive, options});
+    transfer = Node(node);
+    EXPECT_EQ(transfer->Open(true), 1);
+  }
+  bool InHealthMode() const { return control::Run({"drive", drive})["health"].asBool(); }
+
+  control::TestMachine machine;
+  const std::string drive, node;
+  Owned<IGenericXfer> transfer;
+  char buffer[512] = {};
+};
+
+void Fault(const std::string& point, const std::string& where, const std::string& parameter,
+           int skip = 0, const std::string& times = "1") {
+  control::Run(
+      {"fault", point, where, parameter, "skip=" + std::to_string(skip), "times=" + times});
+}
+
+TEST(RawDisk, HealthModeAndBack) {
+  Card card("sd-card");
+  const auto Read = [&] {
+    return card.transfer->DataRead(0xA89DC000, IGenericXfer::FROM_START, card.buffer, 512);
+  };
+  ASSERT_EQ(card.transfer->EnterHealthMode(card.buffer), 1);
+  ASSERT_EQ(Read(), 1);
+  EXPECT_EQ(card.buffer[0], '\xB0');
+  EXPECT_EQ(card.transfer->ExitHealthMode(card.buffer), 1);
+  EXPECT_FALSE(card.InHealthMode());
+  EXPECT_EQ(card.transfer->DataWrite(0, IGenericXfer::FROM_START, card.buffer, 512), 2);
+}
+
+TEST(RawDisk, TriesBothEntrySeries) {
+  Card card("sd-card", "series=B");
+  EXPECT_EQ(card.transfer->EnterHealthModeAndCheckSign(card.buffer), 1);
+  EXPECT_EQ(card.buffer[76], 'J') << "the health record";
+  const std::string failed =
+      "4 SILUX EnterHealthModeAndCheckSign: Enter Health Report Mode Failed, retry count = ";
+  EXPECT_THAT(LogRecords(),
+              ElementsAre(failed + "0", failed + "1", failed + "2", failed + "3",
+                          "3 SILUX EnterHealthModeAndCheckSign: Enter Health Report passed"));
+}
+
+// Whoever gives up on a card just closes it, or not even that.
+TEST(RawDisk, NoCardIsLeftInHealthMode) {
+  Card card("sd-card");
+  Fault("drive.card", card.drive, "signature=0", 0, "always");
+  ASSERT_EQ(card.transfer->EnterHealthModeAndCheckSign(card.buffer), 2);
+  EXPECT_TRUE(card.InHealthMode());
+  card.transfer->Close();
+  EXPECT_FALSE(card.InHealthMode());
+
+  ASSERT_EQ(card.transfer->Open(true), 1);
+  ASSERT_EQ(card.transfer->Open(true), 1);
+  ASSERT_EQ(card.transfer->EnterHealthMode(card.buffer), 1);
+  card.transfer.reset();
+  EXPECT_FALSE(card.InHealthMode());
+  EXPECT_EQ(mac::raw::OpenCount(), 0);
+}
+
+TEST(RawDisk, ShortReadIsNoAnswer) {
+  Card card("sd-card");
+  Fault("raw.read", card.node, "short=100", 3);  // the last sector of the series
+  EXPECT_EQ(card.transfer->EnterHealthMode(card.buffer), 1);
+  EXPECT_THAT(LogRecords(),
+              ElementsAre("4 SILUX DataRead: read failed: 100 of 512 bytes",
+                          "4 SILUX EnterHealthMode: DataRead failed, retry count = 0",
+                          "4 SILUX EnterHealthMode: Enter Health Report Mode Failed, retry count = "
+                          "0"));
+
+  // The text of the last success still stands in the buffer.
+  Fault("raw.read", card.node, "errno=5", 0, "always");
+  EXPECT_EQ(card.transfer->EnterHealthMode(card.buffer), 2);
+  EXPECT_EQ(card.transfer->EnterHealthModeAndCheckSign(card.buffer), 2);
+}
+
+TEST(RawDisk, CommandTravelsInReads) {
+  Card card("flash");
+  Bytes challenge(32);
+  for (int i = 0; i < 32; ++i) challenge[i] = static_cast<unsigned char>(7 * i + 1);
+  ASSERT_EQ(card.transfer->EnterHealthMode(card.buffer), 1);
+  EXPECT_EQ(card.transfer->ExecuteFirstCmd(challenge.data(), card.buffer), 1);
+  const auto genuine = mac::drives::GenuineAnswer(mac::drives::Drive(card.drive), challenge);
+  EXPECT_EQ(Bytes(card.buffer, card.buffer + 32), genuine);
+}
+
+TEST(RawDisk, NobodyIsAskedForWhatIsNoDisk) {
+  const control::TestMachine machine;
+  EXPECT_EQ(Node("/etc/hosts")->Open(true), 2);
+  const std::string refused = "4 SILUX Open: _GetAuthorization/_CheckPathExist failed";
+  EXPECT_THAT(LogRecords(), ElementsAre(refused));
+  EXPECT_EQ(Node("/dev/rdisk99")->Open(true), 2);
+  EXPECT_THAT(LogRecords(),
+              ElementsAre(refused, "4 SILUX CheckPathExist: CheckPathExist path left", refused));
+}
+
+}  // namespace
