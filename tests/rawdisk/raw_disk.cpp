@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "Dev/Foun/host.h"
 #include "mac/disks.h"
 #include "mac/disks/layout.h"
 #include "mac/drives/proof.h"
@@ -12,6 +13,7 @@
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 Owned<IGenericXfer> Node(const std::string& path) {
   return Made<IGenericXfer>(SILUX_CreateCtrl, &IUsbLibCtrl::CreateXfer, path,
@@ -116,6 +118,39 @@ TEST(RawDisk, NobodyIsAskedForWhatIsNoDisk) {
   EXPECT_EQ(Node("/dev/rdisk99")->Open(true), 2);
   EXPECT_THAT(LogRecords(),
               ElementsAre(refused, "4 SILUX CheckPathExist: CheckPathExist path left", refused));
+  EXPECT_THAT(control::Run({"show", "prompts"}).items(), IsEmpty());
+}
+
+TEST(RawDisk, RefusedByTheAdministrator) {
+  const control::TestMachine machine({"sd-card"});
+  const auto disk = Node("/dev/r" + DiskOf("sd-card"));
+  control::Run({"set", "prompt", "refuse"});
+  EXPECT_EQ(disk->Open(true), 2);
+
+  control::Run({"set", "prompt", "grant"});
+  control::Run({"fault", "authorization.create"});
+  EXPECT_EQ(disk->Open(true), 2);
+  control::Run({"fault", "authorization.start"});
+  EXPECT_EQ(disk->Open(true), 2);
+  const std::string failed = "4 SILUX Open: _GetAuthorization/_CheckPathExist failed";
+  EXPECT_THAT(
+      LogRecords(),
+      ElementsAre("4 SILUX _GetAuthorization: AuthorizationFree failed", failed,
+                  "4 SILUX _GetAuthorization: AuthorizationCreate failed", failed,
+                  "4 SILUX _GetAuthorization: AuthorizationExecuteWithPrivileges failed", failed));
+}
+
+TEST(RawDisk, AsksInTheApplicationsLanguage) {
+  const control::TestMachine machine({"sd-card"});
+  control::Run({"set", "prompt", "refuse"});
+  const auto disk = Node("/dev/r" + DiskOf("sd-card"));
+  for (const wchar_t* language : {L"Kor", L"xyz"}) {
+    OSAL::SystemUtilsImplMac::SetRegistryAppDataValue(L"", L"Locale", std::wstring(language));
+    disk->Open(true);
+  }
+  const auto prompts = control::Run({"show", "prompts"});
+  EXPECT_EQ(prompts[0]["text"].asString(), "Orvenda Talveron이 장치를 접근하려 합니다.");
+  EXPECT_EQ(prompts[1]["text"].asString(), "Orvenda Talveron try to access your device.\n");
 }
 
 }  // namespace

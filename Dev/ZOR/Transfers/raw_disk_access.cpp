@@ -1,10 +1,59 @@
-// Whether a disk node is there, and how the user gets at one that belongs to the system.
+// How a disk node that belongs to the system becomes the user's: an administrator is asked.
 
+#include <chrono>
 #include <cstring>
 
+#include "Dev/Foun/host.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/Transfers/raw_disk.h"
+#include "mac/authorization.h"
 #include "mac/registry.h"
+
+namespace {
+
+constexpr char kOwnershipTool[] = "/usr/sbin/chown";
+constexpr std::chrono::seconds kToolLimit{30};
+
+// What the dialog says, by the application's language.
+struct Prompt {
+  const char* language;
+  const char* text;
+};
+constexpr Prompt s_LanguagePrompt[] = {
+    {"Eng", "Orvenda Talveron try to access your device.\n"},
+    {"Jap", "Orvenda Talveron がデバイスにアクセスしようとします。"},
+    {"Rus", "Приложение Orvenda Talveron пытается получить доступ к вашему устройству."},
+    {"Spa", "Orvenda Talveron está intentando acceder a su dispositivo."},
+    {"Kor", "Orvenda Talveron이 장치를 접근하려 합니다."},
+    {"Ita", "Orvenda Talveron tenta di accedere al dispositivo in uso."},
+    {"Por", "O Orvenda Talveron tenta aceder ao seu dispositivo."},
+    {"Chi", "Orvenda Talveron 试图访问您的设备。"},
+    {"Fra", "Orvenda Talveron tente d'accéder à votre appareil."},
+    {"Ger", "Orvenda Talveron versucht, auf Ihr Gerät zuzugreifen."},
+};
+
+std::string GetTalLang() {
+  std::wstring language;
+  const bool stored = OSAL::SystemUtilsImplMac::GetRegistryAppDataValue(
+      L"SOFTWARE\\Orvenda Talveron", L"Locale", language);
+  return stored ? tp_strutils::WideToUTF8(language) : "Eng";
+}
+
+const char* PromptText() {
+  const std::string language = GetTalLang();
+  for (const Prompt& prompt : s_LanguagePrompt) {
+    if (language == prompt.language) return prompt.text;
+  }
+  return s_LanguagePrompt[0].text;
+}
+
+std::string IconPath() {
+  return tp_strutils::WideToMB(
+      OSAL::SystemUtilsImplMac::GetCommonAppStorageDir() +
+      L"/Orvenda/Orvenda Talveron/OrvendaTalveron.app/Contents/Resources/icon.icns");
+}
+
+}  // namespace
 
 bool CheckPathExist(const std::string& path) {
   for (const char* prefix : {"/dev/rdisk", "/dev/disk"}) {
@@ -17,7 +66,22 @@ bool CheckPathExist(const std::string& path) {
   return false;
 }
 
-bool MacGenericXfer::_GetAuthorization(const std::string&) {
-  TP_LOG(L"SILUX", Failure, L"AuthorizationCreate failed");  // nobody can be asked yet
-  return false;
+bool MacGenericXfer::_GetAuthorization(const std::string& path) {
+  const auto rights = mac::AuthorizationCreate({{"icon", IconPath()}, {"prompt", PromptText()}});
+  if (!rights) {
+    TP_LOG(L"SILUX", Failure, L"AuthorizationCreate failed");
+    return false;
+  }
+  if (!mac::AuthorizationCopyRights(rights, "system.privilege.admin", kOwnershipTool)) {
+    TP_LOG(L"SILUX", Failure, L"AuthorizationFree failed");
+    return false;
+  }
+  mac::NSTask tool;
+  if (!mac::AuthorizationExecuteWithPrivileges(rights, kOwnershipTool, {mac::NSUserName(), path},
+                                               &tool)) {
+    TP_LOG(L"SILUX", Failure, L"AuthorizationExecuteWithPrivileges failed");
+    return false;
+  }
+  tool.waitUntilExit(kToolLimit);  // until then the node is still the system's
+  return true;
 }
