@@ -1,0 +1,50 @@
+// One TCG session, with or without a transaction, that ends with the scope in which it stands.
+//
+//   ScopedSession session(this, __func__);
+//   if (session.Begin(eUID::LockingSP, eUID::Admin1, Credential(password), true) != 1) return 2;
+//   session.Step(SetTable(...), L"Failed to ...") && session.Step(SetTable(...), L"Failed to ...");
+//   return session.Finish();
+//
+// Only `Finish` commits: a transaction that the scope leaves in any other way is aborted, by an
+// exception too. Let a session end before the next one begins: the drive has one at a time.
+
+#pragma once
+
+#include <vector>
+
+#include "Dev/ZOR/SILU17/tcg_identifiers.h"
+
+class ZOR_UsbNVMeWithTCG;
+
+class ScopedSession {
+ public:
+  // `operation` names the log records of steps.
+  ScopedSession(ZOR_UsbNVMeWithTCG* device, const char* operation);
+  ~ScopedSession();
+  ScopedSession(const ScopedSession&) = delete;
+  ScopedSession& operator=(const ScopedSession&) = delete;
+
+  // 1 or 2. An empty credential makes the session anybody's. A refused start is tried once more
+  // after a stack reset, so a wrong credential costs two tries. Wipes the credential.
+  int Begin(eUID sp, eUID authority, std::vector<unsigned char> credential, bool withTransaction);
+
+  // Notes a step's result and says whether it is 1. Else logs `failure`, with the result behind it
+  // when the text ends in "ret: ". Take no further step then.
+  bool Step(int stepResult, const wchar_t* failure);
+
+  // Ends everything, once. 1 when the last step succeeded and the drive has taken the transaction,
+  // if there was one. Otherwise all of it is undone, and the answer is the failed step's result
+  // or 2.
+  int Finish();
+
+  int result = 0;  // of the last step
+
+ private:
+  void CloseSession();
+  bool EndTransaction(eToken status);
+
+  ZOR_UsbNVMeWithTCG* device;
+  const char* operation_;
+  bool sessionOpen = false;
+  bool transactionOpen = false;
+};

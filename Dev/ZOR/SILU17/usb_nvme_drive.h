@@ -1,0 +1,229 @@
+// The portable drives with an NVMe drive behind a USB bridge.
+//
+// Three languages reach them, all through the object's one SCSI transfer:
+//   - TCG Storage for password, lock, names and the drive's own record of its state
+//   (`RIRADataStore`).
+//     Calls travel in sessions (scoped_session.h), as packets (com_packet.h);
+//   - vendor security protocols for the secure area and the fingerprint reader;
+//   - vendor SCSI blocks for the bridge, and for NVMe commands that it passes on.
+//
+// The transfer answers 1 also when the drive or its bridge refused a command, so every command's
+// result goes through `Judge`.
+//
+// Each group of operations has a file of its own, usb_nvme_*.cpp.
+
+#pragma once
+
+#include "Dev/ZOR/SILU17/com_packet.h"
+#include "Dev/ZOR/SILU17/module.h"
+#include "Dev/ZOR/SILU17/scoped_session.h"
+#include "Dev/ZOR/ZORCommon/errors.h"
+#include "Dev/ZOR/ZORCommon/portable_ssd.h"
+#include "Dev/ZOR/ZORCommon/transfer.h"
+
+// What level-0 discovery says of a drive's security.
+struct TCGLevel0Info {
+  static constexpr uint16_t kNoComId = 0xFFFF;
+
+  uint8_t lockingSupported = 0;
+  uint8_t lockingEnabled = 0;
+  uint8_t locked = 0;
+  uint8_t mbrEnabled = 0;  // a password is set
+  uint8_t mbrDone = 0;     // and the drive is unlocked
+  uint16_t baseComID = kNoComId;
+};
+
+// The first 144 bytes of the Locking SP's DataStore table: offsets and sizes of its fields.
+struct RIRADataStore {
+  static constexpr unsigned long long kStructVersion = 0;  // 2 bytes
+  static constexpr unsigned long long kMode = 2;
+  static constexpr unsigned long long kShadowImageValid = 3;
+  static constexpr unsigned long long kSAreaVersion = 4;  // 8 bytes
+  static constexpr unsigned long long kTcgVersion = 12;   // 4 bytes
+  static constexpr unsigned long long kMasterUserName = 16;
+  static constexpr size_t kNameLength = 128;
+  static constexpr size_t kSize = kMasterUserName + kNameLength;
+};
+
+class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
+ public:
+  using Bytes = std::vector<unsigned char>;
+
+  // What a `CheckStatus` found.
+  struct RIRAInfo {
+    uint8_t mode = eMode_Factory;
+    uint8_t isShadowImageValid = 0;
+    uint8_t fingerprintCount = 0;
+    Bytes structVersion;
+    Bytes sAreaVersion;
+    Bytes tcgVersion;
+    Bytes masterUserName = Bytes(1);            // with a zero byte behind it
+    std::vector<std::string> fingerprintNames;  // both: one entry per slot, or none
+    Bytes fingerprintEnabled;
+  };
+
+  // Functions of the vendor protocol FDh.
+  enum eSPSP : uint16_t {
+    eSPSP_ShadowAreaControl = 3,
+    eSPSP_ShadowAreaWrite = 4,
+  };
+
+  // Takes the transfer over. `isZaphe`: the drive is of that model, whose bridge wants other
+  // firmware.
+  ZOR_UsbNVMeWithTCG(IScsiXfer* transfer, bool isZaphe);
+
+  void Release() override { delete this; }
+
+  int Init(bool fingerprintCapable) override;
+  int InitTCGDevice() override;
+  int CheckStatus() override;
+
+  int ValidatePassword(const std::string& password) override;
+  int Unlock(const std::string& password) override;
+  int SetPassword(const std::string& password) override;
+  int DeletePassword(const std::string& password) override;
+  int ChangePassword(const std::string& password, const std::string& newPassword) override;
+  int SetMasterUserName(const std::string& name, const std::string& password) override;
+  int SetMasterUserNameWithoutPassword(const std::string& name) override;
+
+  int BeginToEnrollFingerprint(unsigned int slot) override;
+  int GetFingerprintStatus(unsigned int slot, bool& enrolled) override;
+  int GetFingerprintEnrollStatus(eFP_Status& status) override;
+  int CancelToEnrollFingerprint() override;
+  int RemoveFingerprint(unsigned int slot) override;
+  int SetFingerprintInfo(unsigned int slot, const std::string& name) override;
+
+  int ShadowAreaBegin(unsigned long size, bool write) override;
+  int ShadowAreaWrite(unsigned long offset, Bytes& chunk) override;
+  int ShadowAreaEnd() override;
+  int ShadowAreaFinish(Bytes& version, Bytes& trailer) override;
+  int ShadowAreaVerify(unsigned long size) override;
+
+  int FirmwareImageDownload(Bytes& chunk, unsigned long offset) override;
+  int FirmwareImageCommit() override;
+  int GetRbuf(unsigned int& value) override;
+
+  int GetBridgeASICType(unsigned short& type) override;
+  int ReadBridgeConfig(BridgeConfig_ASMedia& config) override;
+  int WriteBridgeConfig(BridgeConfig_ASMedia& config) override;
+  int WriteBridgeFirmware(Bytes& image) override;
+  int Relink() override;
+
+  int Lock(const std::string& password) override;
+  int Revert(std::string psid) override;
+  int CheckPSID(const std::string& psid) override;
+  int GetRandomKey(unsigned long long& key) override;
+  int FactoryReset(unsigned long long key) override;
+  int SecureErase() override;
+
+  unsigned char GetMode() const override;
+  const char* GetMasterUserName() const override;
+  unsigned int GetSAreaVersion() const override;
+  unsigned char GetFingerprintCount() const override;
+  const char* GetFingerprintName(unsigned int slot) const override;  // "" beyond the known ones
+  bool IsShadowImageValid() const override;
+  std::string GetModelNumber() const override;
+  std::string GetFirmware() const override;
+  std::string GetSerialNumber() const override;
+  unsigned long long GetChunkSize() const override;
+
+  Bytes GetCDB() const;  // the security command that was sent last
+
+ private:
+  friend class ScopedSession;
+
+  static constexpr unsigned kTimeout = 30;  // seconds, for every command
+
+  enum eProtocol : uint8_t { kTcg = 0x01, kComIdManagement = 0x02, kReader = 0xF0, kVendor = 0xFD };
+
+  // The parts of a security command block that differ.
+  struct CDB {
+    uint8_t operation = 0;
+    uint8_t protocol = 0;
+    uint16_t spsp = 0;
+    uint32_t length = 0;
+  };
+
+  // Runs an operation's body. An exception ends here, logged under the operation's name.
+  template <class Body>
+  static int Guarded(const char* operation, Body body);
+
+  // Of a command that has just been sent: the transfer's own result, but 13 instead of 1 when the
+  // sense data says that it was refused.
+  int Judge(int transferResult);
+
+  // SECURITY PROTOCOL OUT and IN; the size of `data` is the length. Results as from `Judge`.
+  int SecurityOut(uint8_t protocol, uint16_t spsp, const Bytes& data);
+  int SecurityIn(uint8_t protocol, uint16_t spsp, Bytes& data);
+
+  // The vendor protocol FDh. 1 or 2.
+  int SendPortableCommand(eSPSP spsp, const Bytes& data);
+  int RecvPortableCommand(eSPSP spsp, Bytes& data);
+
+  // One method call, and its answer into `m_parser`. 1 or 2, as all below.
+  int ExecuteCommand(const PayloadMaker& payload);
+  int SendTCGCommand(const Bytes& comPacket);
+  int GetTCGResponse();
+
+  // What `ScopedSession` is made of.
+  int StartSession(eUID sp, eUID authority, const Bytes& credential);
+  int EndSession();
+  int StartTransaction();
+  int EndTransaction(eToken status);
+  int StackReset();
+
+  // One table access each, in the open session. A column's value is then token 4 of the answer,
+  // and the bytes of a byte table are token 1; read them before anything else is sent.
+  int GetTable(eUID row, eColumn column);
+  int GetTable(eUID table, unsigned long long first, unsigned long long count);
+  int SetTable(eUID row, eColumn column, const Bytes& value);
+  int SetTable(eUID row, eColumn column, eToken value);
+  int SetTable(eUID table, unsigned long long offset, const Bytes& bytes);
+  int Activate(eUID sp);
+  int RevertTPer();
+  int GrantAccessPermission(eUID authority, eUID ace);
+  int GrantAccessPermissionToAllUsers(std::vector<eUID> users, eUID ace);  // four of them
+
+  // The drive's factory credential, which opens the Locking SP while no password is set. Never
+  // empty when the answer is 1; log records are `operation`'s. Wipe it after use.
+  int ReadMSID(const char* operation, std::string& msid);
+
+  // Steps that several operations share. False: one failed, and the session knows.
+  struct Flag {
+    eUID row;
+    eColumn column;
+    eToken value;
+    const wchar_t* failure;
+  };
+  bool SetFlags(ScopedSession& session, std::initializer_list<Flag> flags);
+  bool SetPins(ScopedSession& session, const Bytes& pin);  // of both administrators
+  bool SetMode(ScopedSession& session, eMode mode, const wchar_t* failure);
+
+  int GetResponseForFP();
+
+  // Makes a method call on `object` whose parameters `add` appends, and sends it.
+  template <class Add>
+  int Call(const char* operation, eUID object, eUID method, Add add);
+
+  CDB m_cdb;
+  Owned<IScsiXfer> m_pScsiXfer;
+  Owned<ISNTXfer> m_pSntXfer;  // stays empty in this plug-in
+  bool m_isZaphe;
+  TCGLevel0Info m_level0;
+  bool m_isFPCapable = false;
+  uint32_t m_hsn = 0;  // the session's numbers: the host's and the drive's
+  uint32_t m_tsn = 0;
+  ResponseParser m_parser;
+  RIRAInfo m_info;
+};
+
+template <class Body>
+int ZOR_UsbNVMeWithTCG::Guarded(const char* operation, Body body) try {
+  return body();
+} catch (const NVMeCmdException& e) {
+  TP_LOG_AS(operation, kModule, Failure, L"NVMe Command Exception, errorCode: " << int{e.kind});
+  return eResult_Failed;
+} catch (const std::exception& e) {
+  TP_LOG_AS(operation, kModule, Failure, L"Unexpected std exception, what: " << e.what());
+  return eResult_StdException;
+}
