@@ -25,15 +25,16 @@ class Loop {
   }
   const mac::CFRunLoopRef& Ref() const { return loop_; }
 
-  // For callbacks: what they note, and for the test: until it holds. False after ten seconds.
+  // For callbacks: what they note, and for the test: until it holds. False after `limit`.
   void Note(const std::function<void()>& note) {
     std::lock_guard lock(mutex_);
     note();
     changed_.notify_all();
   }
-  bool Until(const std::function<bool()>& holds) {
+  bool Until(const std::function<bool()>& holds,
+             std::chrono::seconds limit = std::chrono::seconds(10)) {
     std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, std::chrono::seconds(10), holds);
+    return changed_.wait_for(lock, limit, holds);
   }
 
   // Runs on the loop, after all work that it has been handed so far.

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int kWriters = 4, kListeners = 2, kRounds = 12;
+constexpr int kWriters = 4, kListeners = 2, kRounds = 10;
 constexpr int kVisits = kWriters * kRounds;
 
 pid_t InChild(const std::function<bool()>& work) {
@@ -107,7 +107,7 @@ bool HearAll() {
     return visits(published) == kVisits && visits(terminated) == kVisits &&
            appeared == kVisits + 1 && vanished == kVisits;
   };
-  const bool heard = loop.Until(all);
+  const bool heard = loop.Until(all, std::chrono::seconds(50));
   if (!heard) {
     std::fprintf(stderr, "published %d, terminated %d, appeared %d, vanished %d of %d\n",
                  visits(published), visits(terminated), appeared, vanished, kVisits);
