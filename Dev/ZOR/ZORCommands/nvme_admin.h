@@ -25,8 +25,7 @@ inline constexpr NVMeRefusalText kNVMeRefusal = {L"ZORCommands", L"Not Geneneric
 struct NVMeReport {
   const char* operation;                                                 // in the log
   NVMeCmdException::eError refused = NVMeCmdException::STATUS_NOT_GOOD;  // by the drive
-  bool tellsResults =
-      false;  // the kind says with which result the transfer failed; else it's OTHER
+  bool tellsResults = false;  // the kind tells the transfer's results apart; else it's OTHER
   const wchar_t* failed = L"SendAdminCmd failed, err: ";  // the transfer's result follows ...
   const wchar_t* failedEnd = L"";                         // ... unless this is null
   const NVMeRefusalText* refusal = &kNVMeRefusal;

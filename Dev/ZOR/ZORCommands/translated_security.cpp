@@ -24,16 +24,21 @@ enum Opcode : uint8_t { SECURITY_PROTOCOL_IN = 0xA2, SECURITY_PROTOCOL_OUT = 0xB
 // What a command reports when it fails.
 struct Step {
   const char* name;
-  bool tellsResults =
-      false;  // the kind says with which result the transfer failed; else it's OTHER
+  bool tellsResults = false;  // the kind tells the transfer's results apart; else it's OTHER
   const wchar_t* failed = L"DataIn failed, err: ";
   const wchar_t* failedEnd = L"";
 };
 
-void Exchange(ISNTXfer& transfer, Opcode opcode, Protocol::eSP protocol, uint16_t function,
-              Bytes& data, unsigned timeout, const Step& step) {
+struct Command {
+  Opcode opcode;
+  Protocol::eSP protocol;
+  uint16_t function;
+};
+
+void Exchange(ISNTXfer& transfer, const Command& command, uint8_t* data, size_t size,
+              unsigned timeout, const Step& step) {
   const auto byte = [](size_t value, int shift) { return static_cast<uint8_t>(value >> shift); };
-  const size_t size = data.size();
+  const auto& [opcode, protocol, function] = command;
   const uint8_t block[12] = {
       opcode,         protocol,       byte(function, 8), byte(function, 0), 0, 0,
       byte(size, 24), byte(size, 16), byte(size, 8),     byte(size, 0),     0, 0};
@@ -41,8 +46,8 @@ void Exchange(ISNTXfer& transfer, Opcode opcode, Protocol::eSP protocol, uint16_
   SNTOutput_D2H out{sense, sizeof sense};
   const SNTInput_H2D in{block, sizeof block};
   const int result = opcode == SECURITY_PROTOCOL_IN
-                         ? transfer.DataIn(out, in, data.data(), size, timeout)
-                         : transfer.DataOut(out, in, data.data(), size, timeout);
+                         ? transfer.DataIn(out, in, data, size, timeout)
+                         : transfer.DataOut(out, in, data, size, timeout);
   if (result == SILC_OK) return;
 
   if (result == SILC_STATUS_NOT_GOOD) {
@@ -71,6 +76,12 @@ Step StepOfSend(Protocol::eSP protocol) {
   }
 }
 
+void ReadReply(ISNTXfer& transfer, Protocol::eSP protocol, uint16_t function, Bytes& data,
+               unsigned timeout, const Step& step) {
+  Exchange(transfer, {SECURITY_PROTOCOL_IN, protocol, function}, data.data(), data.size(), timeout,
+           step);
+}
+
 // The two dwords that describe a tunnelled NVMe command.
 Bytes Request(uint32_t dword10, uint32_t nsid) { return PageOf({dword10, nsid}, 64); }
 
@@ -80,9 +91,8 @@ constexpr uint32_t kAllNamespaces = 0xFFFFFFFF;
 
 void SNTSecurityProtocolOut::Send(Protocol::eSP protocol, uint16_t function, const Bytes& data,
                                   unsigned timeout) {
-  Bytes copy = data;
-  Exchange(*transfer_, SECURITY_PROTOCOL_OUT, protocol, function, copy, timeout,
-           StepOfSend(protocol));
+  Exchange(*transfer_, {SECURITY_PROTOCOL_OUT, protocol, function},
+           const_cast<uint8_t*>(data.data()), data.size(), timeout, StepOfSend(protocol));
 }
 
 void SNTSecurityProtocolOut::SendAuthPayload(const uint8_t* payload, uint32_t size) {
@@ -139,17 +149,16 @@ void SNTSecurityProtocolOut::Class0PSIDRevert(const Bytes& data) {
 
 void SNTSecurityProtocolIn::_SendTalveronCMD_Recv(Talveron::eSPSP_IN function, Bytes& data,
                                                   unsigned timeout) {
-  Exchange(transfer_, SECURITY_PROTOCOL_IN, Protocol::TALVERON, function, data, timeout,
-           {__func__, true});
+  ReadReply(transfer_, Protocol::TALVERON, function, data, timeout, {__func__, true});
 }
 
 void SNTSecurityProtocolIn::_SendOEMCMD_Recv(uint16_t function, Bytes& data, unsigned timeout) {
-  Exchange(transfer_, SECURITY_PROTOCOL_IN, Protocol::OEM, function, data, timeout, {__func__});
+  ReadReply(transfer_, Protocol::OEM, function, data, timeout, {__func__});
 }
 
 void SNTSecurityProtocolIn::_DoSecurityProtocolIn(Protocol::eSP protocol, uint16_t function,
                                                   Bytes& data, unsigned timeout) {
-  Exchange(transfer_, SECURITY_PROTOCOL_IN, protocol, function, data, timeout, {__func__});
+  ReadReply(transfer_, protocol, function, data, timeout, {__func__});
 }
 
 void SNTSecurityProtocolIn::Receive(const char* operation, Protocol::eSP protocol,
@@ -162,7 +171,7 @@ void SNTSecurityProtocolIn::Receive(const char* operation, Protocol::eSP protoco
     step.failed = L"Security Protocol dataIn failed, err [";
     step.failedEnd = L"]";
   }
-  Exchange(transfer_, SECURITY_PROTOCOL_IN, protocol, function, reply, kTimeout, step);
+  ReadReply(transfer_, protocol, function, reply, kTimeout, step);
 }
 
 void SNTSecurityProtocolIn::GetAuthResponse(uint8_t* out, uint32_t size) {
@@ -171,8 +180,7 @@ void SNTSecurityProtocolIn::GetAuthResponse(uint8_t* out, uint32_t size) {
     throw NVMeCmdException(NVMeCmdException::TRANSFER_FAILED, 0, nullptr);
   }
   Bytes reply(kPage);
-  Exchange(transfer_, SECURITY_PROTOCOL_IN, Protocol::TALVERON, Talveron::AUTHENTICATION, reply,
-           kTimeout, {__func__});
+  ReadReply(transfer_, Protocol::TALVERON, Talveron::AUTHENTICATION, reply, kTimeout, {__func__});
   std::copy(reply.begin(), reply.end(), out);
 }
 
