@@ -63,7 +63,7 @@ void Exchange(ISNTXfer& transfer, const Command& command, uint8_t* data, size_t 
 }
 
 Step StepOfSend(Protocol::eSP protocol) {
-  constexpr wchar_t kFailed[] = L"DataOut failed, err: ";
+  constexpr const wchar_t* kFailed = L"DataOut failed, err: ";
   switch (protocol) {
     case Protocol::TALVERON:
       return {"_SendTalveronCMD_Send", true, kFailed};
