@@ -1,18 +1,34 @@
-// The identity of an ATA drive, by command.
+// The identity of an ATA drive: the command that asks for it, and how its block is read.
 
 #pragma once
 
-#include "Dev/ZOR/ZORCommon/ata_drive_data.h"
-#include "Dev/ZOR/ZORCommon/transfer.h"
+#include <cstdint>
+#include <string>
+#include <vector>
 
-class ATAIdentifyDevice : public IATAIdentifyDevice {
+#include "Dev/ZOR/ZORCommands/ata_command.h"
+#include "Dev/ZOR/ZORCommon/ata_drive_data.h"
+
+class ByteView;
+
+class ATAIdentifyDevice : public IATAIdentifyDevice, private ATACommandBase {
  public:
-  explicit ATAIdentifyDevice(IAtaXfer* transfer) : transfer_(transfer) {}  // takes it over
+  explicit ATAIdentifyDevice(IAtaXfer* transfer) : ATACommandBase(transfer) {}  // takes it over
 
   void Release() override { delete this; }
   void GetIdentifyData(IdentifyData& data) override;
   bool IsInternalSSDMac() override { return false; }
 
  private:
-  Owned<IAtaXfer> transfer_;
+  void _DoIdentifyDevice(std::vector<uint8_t>& block);
+};
+
+class ATAIdentifyDeviceParser {
+ public:
+  // Generation, major version, world-wide name and the lock and TRIM flags are only written when
+  // the block has them: start from a fresh record.
+  static void Parse(IATAIdentifyDevice::IdentifyData& data, const std::vector<uint8_t>& block);
+
+ private:
+  static void ParseModel(IATAIdentifyDevice::IdentifyData& data);
 };
