@@ -31,6 +31,13 @@ class A00Fact : public ZORObjFactBase {
  private:
   static const std::vector<Route<A00Fact>> kRoutes;
 
+  // Makes an object that needs nothing but a transfer.
+  template <class Object>
+  bool OnAta(void** object, const ISILCDevIndex& index) {
+    auto transfer = TransferFrom(*ata_, &IAtaLibCtrl::CreateXfer, index);
+    return MakeOn<Object>(kModule, std::move(transfer), object, false);
+  }
+
   Owned<IAtaLibCtrl> ata_{new NullAtaLibCtrl};
   Owned<IScsiLibCtrl> scsi_;
 };
@@ -46,12 +53,8 @@ bool A00Fact::_CanHandle(const ISILCDevIndex* index, const char* interface) {
   return FindRoute(kRoutes, *index, interface) != nullptr;
 }
 
-bool A00Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* interface) try {
-  const auto* route = FindRoute(kRoutes, *index, interface);
-  return route != nullptr && (this->*route->make)(object, *index);
-} catch (const std::exception& e) {
-  TP_LOG(kModule, Failure, L"std::exception[" << e.what() << L"]");
-  return false;
+bool A00Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* interface) {
+  return MakeByRoute(kModule, *this, kRoutes, object, *index, interface);
 }
 
 bool A00Fact::_CreateScannerImp(ISILCScanner** scanner) {

@@ -1,6 +1,11 @@
 // The plug-in of drives behind USB bridges, memory cards and flash drives.
 
+#include <optional>
+
 #include "Dev/Foun/export.h"
+#include "Dev/Foun/json.h"
+#include "Dev/ZOR/ZORCommon/index_detail.h"
+#include "Dev/ZOR/ZORCommon/interface_ids.h"
 #include "Dev/ZOR/ZORCommon/plugin.h"
 #include "Dev/ZOR/ZORCommon/transfer_factories.h"
 
@@ -28,13 +33,56 @@ class U00Fact : public ZORObjFactBase {
  private:
   static const std::vector<Route<U00Fact>> kRoutes;
 
+  // Transfers to the drive; null when the layer can't make one.
+  Owned<IAtaXfer> Ata(const ISILCDevIndex& index) {
+    return TransferFrom(*ata_, &IAtaLibCtrl::CreateXfer, index);
+  }
+  Owned<IScsiXfer> Scsi(const ISILCDevIndex& index) {
+    return TransferFrom(*scsi_, &IScsiLibCtrl::CreateXfer, index);
+  }
+  Owned<ISNTXfer> Translation(const ISILCDevIndex& index) {
+    return TransferFrom(*nvme_, &INVMeLibCtrl::CreateSNTXfer, index);
+  }
+  Owned<INVMeXfer> Tunnel(const ISILCDevIndex& index) {
+    return TransferFrom(*usb_, &IUsbLibCtrl::CreateNVMeXfer, index);
+  }
+  Owned<IGenericXfer> RawDisk(const ISILCDevIndex& index) {
+    int result = 0;
+    auto transfer = HandedOut<IGenericXfer>(
+        [&](IGenericXfer** out) { return result = usb_->CreateXfer(out, &index); });
+    if (!transfer) {
+      TP_LOG_AS("_CreateImpImp", kModule, Failure, L"Failed to create Xfer, err: " << result);
+    }
+    return transfer;
+  }
+
+  // Makes an object that needs nothing but one of these transfers.
+  template <auto Transfer, class Object, bool WithoutTransfer = false>
+  bool On(void** object, const ISILCDevIndex& index) {
+    return MakeOn<Object>(kModule, (this->*Transfer)(index), object, WithoutTransfer);
+  }
+
   Owned<IUsbLibCtrl> usb_{new NullUsbLibCtrl};
   Owned<IAtaLibCtrl> ata_;
   Owned<IScsiLibCtrl> scsi_;
   Owned<INVMeLibCtrl> nvme_;
 };
 
-const std::vector<Route<U00Fact>> U00Fact::kRoutes = {};
+// How the bridge passes commands on; none when the index doesn't say it readably.
+std::optional<int> PassThrough(const ISILCDevIndex& index) {
+  const auto detail = ParseJson(index.Detail() ? index.Detail() : "");
+  if (!detail) return std::nullopt;
+  return (*detail)["PT_TYPE"].asInt();
+}
+
+const std::vector<Route<U00Fact>> U00Fact::kRoutes = {
+    // Drives behind USB-SATA bridges.
+
+    // Drives behind USB-NVMe bridges, and NVMe cards in a reader.
+
+    // Memory cards and flash drives.
+
+};
 
 bool U00Fact::Init() {
   return GetControl(kModule, L"Usb", SILUX_CreateCtrl, usb_) &&
@@ -44,15 +92,13 @@ bool U00Fact::Init() {
 }
 
 bool U00Fact::_CanHandle(const ISILCDevIndex* index, const char* interface) {
-  return FindRoute(kRoutes, *index, interface) != nullptr;
+  const auto* route = FindRoute(kRoutes, *index, interface);
+  if (route == nullptr) return false;
+  return !route->needsAta || PassThrough(*index) == AtaDevIndexDetail::PT_SAT;
 }
 
-bool U00Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* interface) try {
-  const auto* route = FindRoute(kRoutes, *index, interface);
-  return route != nullptr && (this->*route->make)(object, *index);
-} catch (const std::exception& e) {
-  TP_LOG(kModule, Failure, L"std::exception[" << e.what() << L"]");
-  return false;
+bool U00Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* interface) {
+  return MakeByRoute(kModule, *this, kRoutes, object, *index, interface);
 }
 
 bool U00Fact::_CreateScannerImp(ISILCScanner** scanner) {

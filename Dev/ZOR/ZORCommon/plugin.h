@@ -43,6 +43,14 @@ bool GetScanner(const wchar_t* module, Control& control, ISILCScanner** scanner)
   return false;
 }
 
+// A new transfer from a control; null when it can't make one.
+template <class Transfer, class Control>
+Owned<Transfer> TransferFrom(Control& control,
+                             int (Control::*create)(Transfer**, const ISILCDevIndex*),
+                             const ISILCDevIndex& index) {
+  return HandedOut<Transfer>([&](Transfer** out) { return (control.*create)(out, &index); });
+}
+
 // What a factory makes, as a table: the object of `interface` for drives of these types comes from
 // `make`, which answers as `_CreateImp` does.
 template <class Factory>
@@ -50,6 +58,7 @@ struct Route {
   const char* interface;
   std::vector<DeviceInterface::eIntfType> types;
   bool (Factory::*make)(void** object, const ISILCDevIndex& index);
+  bool needsAta = false;  // only for drives that ATA commands reach
 };
 
 // The first row that serves the request; null when none does.
@@ -64,4 +73,25 @@ const Route<Factory>* FindRoute(const std::vector<Route<Factory>>& routes,
     }
   }
   return nullptr;
+}
+
+// `_CreateImp` by way of the table.
+template <class Factory>
+bool MakeByRoute(const wchar_t* module, Factory& factory, const std::vector<Route<Factory>>& routes,
+                 void** object, const ISILCDevIndex& index, const char* interface) try {
+  const auto* route = FindRoute(routes, index, interface);
+  return route != nullptr && (factory.*route->make)(object, index);
+} catch (const std::exception& e) {
+  TP_LOG_AS("_CreateImp", module, Failure, L"std::exception[" << e.what() << L"]");
+  return false;
+}
+
+// Hands out a new `Object` on a transfer. Without a transfer there is none, and `otherwise` is the
+// answer. Objects derive from their interface alone, so both have the same address.
+template <class Object, class Transfer, class... More>
+bool MakeOn(const wchar_t* module, Owned<Transfer> transfer, void** object, bool otherwise,
+            const More&... more) {
+  if (!transfer) return otherwise;
+  *object = new Object(module, std::move(transfer), more...);
+  return true;
 }
