@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "Dev/ZOR/ZORCommands/ata_identify.h"
+#include "Dev/ZOR/ZORCommands/ata_logs.h"
 #include "Dev/ZOR/ZORCommands/ata_registers.h"
 #include "Dev/ZOR/ZORCommands/ata_smart.h"
 #include "Dev/ZOR/ZORCommands/ata_standby.h"
@@ -141,6 +142,41 @@ TEST(AtaCommand, TaskFiles) {
     EXPECT_EQ(drive.commands[i].block, expected[i].second) << i;
     EXPECT_EQ(drive.commands[i].timeout, 15u) << i;
   }
+}
+
+TEST(AtaLogs, StatusCountsAtSomeAddressesOnly) {
+  FakeDrive drive;
+  drive.respond = [](const FakeCommand&) { return FakeAnswer{.registers = Registers(0x51, 4)}; };
+  std::vector<uint8_t> pages(1024);
+  const auto Read = [&](uint8_t log) {
+    return KindOf([&] { ATASmartReadLogSector(drive.Ata()).DoSmartReadLogSector(pages, log); });
+  };
+  const auto Write = [&](uint8_t log) {
+    return KindOf([&] { ATASmartWriteLogSector(drive.Ata()).DoSmartWriteLogSector(pages, log); });
+  };
+  EXPECT_EQ(Read(0xC8), 1);
+  EXPECT_EQ(drive.commands.back().block,
+            (Bytes{1, 0xD5, 2, 0xC8, 0x4F, 0xC2, 0, 0, 0, 0, 0, 0, 0xB0}));
+  EXPECT_EQ(Read(0xDE), 10);
+  EXPECT_EQ(Write(0xA1), 1);
+  EXPECT_EQ(drive.commands.back().block,
+            (Bytes{1, 0xD6, 2, 0xA1, 0x4F, 0xC2, 0, 0, 0, 0, 0, 0, 0xB0}));
+  EXPECT_EQ(Write(0xC1), 10);
+  ATASMBRAccess(drive.Ata()).DoSMBRAccess(pages, 3);
+  EXPECT_EQ(drive.commands.back().block, (Bytes{1, 3, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xF7}));
+}
+
+TEST(AtaLogs, ReadBufferAsDigits) {
+  FakeDrive drive;
+  Bytes page(512);
+  page[8] = 0x1A;
+  page[11] = 0x78;
+  ATAReadBuffer::ReadBufferData data;
+  drive.Answer({.data = page, .registers = Registers(0x51, 4)});
+  ATAReadBuffer(drive.Ata()).GetReadBufferData(data);
+  EXPECT_EQ(data.rbufText, "110000078");
+  drive.Answer({.registers = Registers(0x51, 4)});
+  EXPECT_EQ(KindOf([&] { ATAReadBuffer(drive.Ata()).GetReadBufferData(data); }), 10);
 }
 
 // ---- The identify block ----

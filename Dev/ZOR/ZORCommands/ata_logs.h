@@ -10,54 +10,43 @@
 #include <string>
 #include <vector>
 
-#include "Dev/ZOR/ZORCommon/transfer.h"
+#include "Dev/ZOR/ZORCommands/ata_command.h"
 
-class ATAReadBuffer {
+class ATAReadBuffer : private ATACommandBase {
  public:
   struct ReadBufferData {
     std::string rbufText;  // "12345678" for the bytes 12h 34h 56h 78h
   };
 
-  explicit ATAReadBuffer(IAtaXfer* transfer) : transfer_(transfer) {}  // takes it over
+  explicit ATAReadBuffer(IAtaXfer* transfer) : ATACommandBase(transfer) {}  // takes it over
 
   void GetReadBufferData(ReadBufferData& data);
 
  private:
   void _DoReadBuffer(std::vector<uint8_t>& buffer);
-
-  Owned<IAtaXfer> transfer_;
 };
 
 // The secure area of the portable drives with a Morvel controller. The drive's status is not looked
 // at: who sends the area reads it back.
-class ATASMBRAccess {
+class ATASMBRAccess : private ATACommandBase {
  public:
-  explicit ATASMBRAccess(IAtaXfer* transfer) : transfer_(transfer) {}  // takes it over
+  explicit ATASMBRAccess(IAtaXfer* transfer) : ATACommandBase(transfer) {}  // takes it over
 
   void DoSMBRAccess(const std::vector<uint8_t>& buffer, uint8_t feature);
-
- private:
-  Owned<IAtaXfer> transfer_;
 };
 
 // The drive's status is looked at for some log addresses only (ata_logs.cpp). Whoever reads another
 // judges its content.
-class ATASmartReadLogSector {
+class ATASmartReadLogSector : private ATACommandBase {
  public:
-  explicit ATASmartReadLogSector(IAtaXfer* transfer) : transfer_(transfer) {}  // takes it over
+  explicit ATASmartReadLogSector(IAtaXfer* transfer) : ATACommandBase(transfer) {}  // takes it over
 
   void DoSmartReadLogSector(std::vector<uint8_t>& buffer, uint8_t logAddress);
-
- private:
-  Owned<IAtaXfer> transfer_;
 };
 
-class ATASmartWriteLogSector {
+class ATASmartWriteLogSector : private ATACommandBase {
  public:
-  explicit ATASmartWriteLogSector(IAtaXfer* transfer) : transfer_(transfer) {}  // takes it over
+  explicit ATASmartWriteLogSector(IAtaXfer* transfer) : ATACommandBase(transfer) {}  // takes it
 
   void DoSmartWriteLogSector(const std::vector<uint8_t>& buffer, uint8_t logAddress);
-
- private:
-  Owned<IAtaXfer> transfer_;
 };
