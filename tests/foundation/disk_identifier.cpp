@@ -21,7 +21,6 @@ std::string DiskIdentifier(const std::string &path) {
 
 TEST(HostQueries, DiskIdentifierTakesAnyPathAsItIs) {
   const mac::control::TestMachine machine({"flash"});
-  if (!fs::exists(mac::HostPath("/bin/df"))) GTEST_SKIP() << "the disk programs are not built yet";
   const mac::StatFs mounted = mac::getmntinfo().back();
   const fs::path volume = mounted.f_mntonname;
   const std::string device = fs::path(mounted.f_mntfromname).filename();

@@ -1,0 +1,26 @@
+// chown USER NODE: who may open a raw disk.
+#include "mac/disks/layout.h"
+#include "mac/machine/machine.h"
+#include "mac/process/user.h"
+#include "mac/programs/program.h"
+#include "mac/programs/usage.h"
+
+namespace mac::programs {
+namespace {
+
+int Chown(const std::vector<std::string>& arguments) {
+  if (arguments.size() != 2) {
+    Unknown("chown", arguments);
+    return 1;
+  }
+  const std::string &user = arguments[0], &node = arguments[1];
+  if (!machine::Privileged()) throw disks::Refused(node + ": Operation not permitted");
+  if (!process::UserId(user)) throw disks::Refused(user + ": illegal user name");
+  disks::SetNodeOwner(node, user);
+  return 0;
+}
+
+const Programs kPrograms = {{"/usr/sbin/chown", Chown}};
+
+}  // namespace
+}  // namespace mac::programs

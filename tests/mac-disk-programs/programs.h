@@ -1,0 +1,42 @@
+// The system's programs, started as the product starts them.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "mac/authorization.h"
+#include "mac/process.h"
+#include "mac/property_list.h"
+#include "tests/mac-registry/macctl.h"
+
+struct Ended {
+  int status;
+  std::string output;
+  mac::Value List() const { return mac::CFPropertyListCreateWithData(output); }
+};
+
+inline Ended Started(const std::string& program, const std::vector<std::string>& arguments) {
+  mac::NSTask task;
+  task.launchPath = program;
+  task.arguments = arguments;
+  task.captureError = true;
+  if (!task.launch()) return {-1, task.launchError()};
+  task.waitUntilExit();
+  return {task.terminationStatus(), task.output()};
+}
+
+inline Ended Diskutil(const std::vector<std::string>& arguments) {
+  return Started("/usr/sbin/diskutil", arguments);
+}
+
+// Asks the administrator first.
+inline Ended StartedWithRights(const std::string& tool, const std::vector<std::string>& arguments) {
+  mac::AuthorizationRef rights = mac::AuthorizationCreate({});
+  mac::NSTask task;
+  if (!mac::AuthorizationCopyRights(rights, "system.privilege.admin", tool) ||
+      !mac::AuthorizationExecuteWithPrivileges(rights, tool, arguments, &task)) {
+    return {-1, ""};
+  }
+  task.waitUntilExit();
+  return {task.terminationStatus(), task.output()};
+}
