@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "Dev/ZOR/SILU17/tcg_identifiers.h"
+#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 // Builds one call. May carry a credential, so its bytes are wiped at the end.
 class PayloadMaker {
@@ -77,7 +78,7 @@ class ResponseParser {
   using Token = std::tuple<eTokenType, std::vector<unsigned char>>;
 
   void Clear();
-  void Tokenise(const unsigned char* stream, size_t length);
+  void Tokenise(const ByteView& stream);
   const std::vector<unsigned char>* Atom(const char* operation, unsigned long index) const;
 
   std::vector<Token> tokens_;

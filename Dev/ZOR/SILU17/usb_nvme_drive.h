@@ -14,6 +14,8 @@
 
 #pragma once
 
+#include <functional>
+
 #include "Dev/ZOR/SILU17/com_packet.h"
 #include "Dev/ZOR/SILU17/module.h"
 #include "Dev/ZOR/SILU17/scoped_session.h"
@@ -43,6 +45,10 @@ struct RIRADataStore {
   static constexpr unsigned long long kMasterUserName = 16;
   static constexpr size_t kNameLength = 128;
   static constexpr size_t kSize = kMasterUserName + kNameLength;
+
+  // The versions that this object writes and understands.
+  static const std::vector<unsigned char> kOurStructVersion;
+  static const std::vector<unsigned char> kOurTcgVersion;
 };
 
 class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
@@ -160,7 +166,11 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   int SendPortableCommand(eSPSP spsp, const Bytes& data);
   int RecvPortableCommand(eSPSP spsp, Bytes& data);
 
-  // One method call, and its answer into `m_parser`. 1 or 2, as all below.
+  // One method call on `object` in the open session, with the parameters that `add` appends. 1 or
+  // 2, as all below; a failure is logged as `operation`'s. The answer is then in `m_parser`.
+  int Call(const char* operation, eUID object, eUID method,
+           const std::function<void(PayloadMaker&)>& add);
+  int Execute(const char* operation, const PayloadMaker& payload);
   int ExecuteCommand(const PayloadMaker& payload);
   int SendTCGCommand(const Bytes& comPacket);
   int GetTCGResponse();
@@ -170,6 +180,7 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   int EndSession();
   int StartTransaction();
   int EndTransaction(eToken status);
+  int MarkTransaction(const char* operation, eToken mark, eToken status);
   int StackReset();
 
   // One table access each, in the open session. A column's value is then token 4 of the answer,
@@ -186,7 +197,7 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
 
   // The drive's factory credential, which opens the Locking SP while no password is set. Never
   // empty when the answer is 1; log records are `operation`'s. Wipe it after use.
-  int ReadMSID(const char* operation, std::string& msid);
+  int ReadMSID(const char* operation, Bytes& msid);
 
   // Steps that several operations share. False: one failed, and the session knows.
   struct Flag {
@@ -199,11 +210,23 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   bool SetPins(ScopedSession& session, const Bytes& pin);  // of both administrators
   bool SetMode(ScopedSession& session, eMode mode, const wchar_t* failure);
 
-  int GetResponseForFP();
+  // Logs that the drive's password and lock don't fit the operation; answers 2.
+  int UnexpectedStatus(const char* operation) const;
 
-  // Makes a method call on `object` whose parameters `add` appends, and sends it.
-  template <class Add>
-  int Call(const char* operation, eUID object, eUID method, Add add);
+  // Parts of single operations.
+  int TakeOwnership(const Bytes& msid, bool& isFresh);
+  int GrantRights(const Bytes& msid);
+  int ReadStatus();
+  int ReadFingerprints();
+  void KeepStatus(const Bytes& record);
+  int RemovePins(const char* operation, const std::string& password);
+  void RemoveAllFingerprints(const char* operation);
+  int WriteMasterUserName(const char* operation, const std::string& name, Bytes credential,
+                          bool endsSetUp);
+  int MarkImageInvalid(const char* operation);
+  static eUID FingerprintUser(unsigned slot);
+  int SendToReader(const char* operation, uint16_t function, const Bytes& data);
+  int GetResponseForFP();
 
   CDB m_cdb;
   Owned<IScsiXfer> m_pScsiXfer;

@@ -1,0 +1,90 @@
+#include "Dev/ZOR/SILU17/usb_nvme_drive.h"
+
+#include "Dev/ZOR/ZORCommands/bridge_sense.h"
+#include "Dev/ZOR/ZORCommon/security_protocol.h"
+
+namespace {
+
+enum Operation : uint8_t { SECURITY_PROTOCOL_IN = 0xA2, SECURITY_PROTOCOL_OUT = 0xB5 };
+
+}  // namespace
+
+ZOR_UsbNVMeWithTCG::ZOR_UsbNVMeWithTCG(IScsiXfer* transfer, bool isZaphe)
+    : m_pScsiXfer(transfer), m_isZaphe(isZaphe) {}
+
+int ZOR_UsbNVMeWithTCG::Init(bool fingerprintCapable) {
+  constexpr uint16_t kDiscovery = 0x0001;
+  using Discovery = SCSISecurityProtocol::SECURITY_PROTOCOL_SPECIFIC_01h_TCG_OPAL;
+
+  m_isFPCapable = fingerprintCapable;
+  const int result = Guarded(__func__, [&] {
+    Bytes reply(4096);
+    const int read = SecurityIn(kTcg, kDiscovery, reply);
+    if (read != SILC_OK) {
+      TP_LOG_AS("Init", kModule, Failure, L"Failed DataIn, ret: " << read);
+      return eResult_Failed;
+    }
+    const Discovery found = Discovery::ParseLevel_0_Discovery(reply.data(), reply.size());
+    m_level0 = {found.LockingSupported, found.LockingEnabled, found.Locked,
+                found.MBREnabled,       found.MBRDone,        found.BaseComID};
+    if (m_level0.baseComID == TCGLevel0Info::kNoComId) {
+      TP_LOG_AS("Init", kModule, Failure, L"Unexpected Base ComID");
+      return eResult_Failed;
+    }
+    return eResult_Done;
+  });
+  return result == eResult_Done ? eResult_Done : eResult_Failed;
+}
+
+int ZOR_UsbNVMeWithTCG::Judge(int transferResult) {
+  if (transferResult != SILC_OK) return transferResult;
+  const int key = SenseKeyOf(*m_pScsiXfer);
+  const bool accepted = key == ParsedSense::NO_SENSE || key == ParsedSense::RECOVERED_ERROR;
+  return accepted ? SILC_OK : SILC_STATUS_NOT_GOOD;
+}
+
+ZOR_UsbNVMeWithTCG::Bytes ZOR_UsbNVMeWithTCG::GetCDB() const {
+  const auto byte = [](uint32_t value, int shift) {
+    return static_cast<unsigned char>(value >> shift);
+  };
+  return {m_cdb.operation,
+          m_cdb.protocol,
+          byte(m_cdb.spsp, 8),
+          byte(m_cdb.spsp, 0),
+          0,
+          0,
+          byte(m_cdb.length, 24),
+          byte(m_cdb.length, 16),
+          byte(m_cdb.length, 8),
+          byte(m_cdb.length, 0),
+          0,
+          0};
+}
+
+int ZOR_UsbNVMeWithTCG::SecurityOut(uint8_t protocol, uint16_t spsp, const Bytes& data) {
+  m_cdb = {SECURITY_PROTOCOL_OUT, protocol, spsp, static_cast<uint32_t>(data.size())};
+  Bytes cdb = GetCDB();
+  return Judge(m_pScsiXfer->DataOut(cdb.data(), cdb.size(), data, kTimeout));
+}
+
+int ZOR_UsbNVMeWithTCG::SecurityIn(uint8_t protocol, uint16_t spsp, Bytes& data) {
+  m_cdb = {SECURITY_PROTOCOL_IN, protocol, spsp, static_cast<uint32_t>(data.size())};
+  Bytes cdb = GetCDB();
+  return Judge(m_pScsiXfer->DataIn(cdb.data(), cdb.size(), data, kTimeout));
+}
+
+int ZOR_UsbNVMeWithTCG::SendPortableCommand(eSPSP spsp, const Bytes& data) {
+  const int sent = SecurityOut(kVendor, spsp, data);
+  if (sent == SILC_OK) return eResult_Done;
+  TP_LOG(kModule, Failure, L"Failed DataOut, ret: " << sent);
+  return eResult_Failed;
+}
+
+int ZOR_UsbNVMeWithTCG::RecvPortableCommand(eSPSP spsp, Bytes& data) {
+  return Guarded(__func__, [&] {
+    const int read = SecurityIn(kVendor, spsp, data);
+    if (read == SILC_OK) return eResult_Done;
+    TP_LOG_AS("RecvPortableCommand", kModule, Failure, L"Failed DataIn, ret: " << read);
+    return eResult_Failed;
+  });
+}

@@ -1,0 +1,63 @@
+// Writing the secure area of a USB-NVMe drive: the part that a locked drive shows.
+//
+// The image travels by the vendor protocol, chunk after chunk. Whether it is valid stands in the
+// drive's own record: cleared before the first chunk, and set when all is done.
+
+#include "Dev/ZOR/SILU17/usb_nvme_drive.h"
+#include "Dev/ZOR/ZORCommon/wipe.h"
+
+int ZOR_UsbNVMeWithTCG::ShadowAreaBegin(unsigned long size, bool write) {
+  constexpr char kOperation[] = "ShadowAreaBegin";
+  return Guarded(kOperation, [&]() -> int {
+    const int marked = MarkImageInvalid(kOperation);
+    if (marked != eResult_Done) return marked;
+
+    const auto mebibytes = static_cast<uint32_t>(size >> 20);
+    Bytes page(512);
+    page[0] = 1;  // begin
+    for (int i = 0; i < 4; ++i) page[16 + i] = static_cast<unsigned char>(mebibytes >> 8 * i);
+    page[32] = write;
+    if (SendPortableCommand(eSPSP_ShadowAreaControl, page) == eResult_Done) return eResult_Done;
+    TP_LOG_AS(kOperation, kModule, Failure, L"Failed to send portable command");
+    return eResult_Failed;
+  });
+}
+
+// Needs a drive without a password.
+int ZOR_UsbNVMeWithTCG::MarkImageInvalid(const char* operation) {
+  Bytes msid;
+  WipeAtEnd wipe(msid);
+  const int read = ReadMSID(operation, msid);
+  if (read != eResult_Done) return read;
+
+  ScopedSession session(this, operation);
+  session.Step(session.Begin(eUID::LockingSP, eUID::Admin1, std::move(msid), false),
+               L"Failed to begin the session, ret: ") &&
+      session.Step(SetTable(eUID::DataStore, RIRADataStore::kShadowImageValid, Bytes{0}),
+                   L"Failed to set the status of Shadow Area");
+  return session.Finish();
+}
+
+int ZOR_UsbNVMeWithTCG::ShadowAreaWrite(unsigned long offset, Bytes& chunk) {
+  constexpr char kOperation[] = "ShadowAreaWrite";
+  return Guarded(kOperation, [&] {
+    const int sent = SendPortableCommand(eSPSP_ShadowAreaWrite, chunk);
+    if (sent != eResult_Done) {
+      TP_LOG_AS(kOperation, kModule, Failure, L"Failed to write shadow image, offset: " << offset);
+    }
+    return sent;
+  });
+}
+
+int ZOR_UsbNVMeWithTCG::ShadowAreaEnd() {
+  constexpr char kOperation[] = "ShadowAreaEnd";
+  return Guarded(kOperation, [&] {
+    Bytes page(512);
+    page[0] = 2;  // end
+    const int sent = SendPortableCommand(eSPSP_ShadowAreaControl, page);
+    if (sent != eResult_Done) {
+      TP_LOG_AS(kOperation, kModule, Failure, L"Failed to set shadow image information");
+    }
+    return sent;
+  });
+}
