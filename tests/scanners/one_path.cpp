@@ -1,5 +1,7 @@
 // Scans for the one device that a text names.
 
+#include "Dev/Foun/ProductData/maker.h"
+#include "Dev/Foun/ProductData/usb_ids.h"
 #include "tests/scanners/scan.h"
 #include "tests/support/log_records.h"
 
@@ -50,27 +52,29 @@ TEST(OnePath, PortableDriveIsKnownByItsUsbDevice) {
   const std::string device = "usb-sata/IOUSBHostDevice";
   const std::string text = WithIds("parent_id:<usb-sata IOUSBHostDevice>,disk_num:3");
   const struct {
-    int vendor, product;
+    int vendor;
+    int place;  // in the table of portable drives; -1: a card reader's id
     const char* name;
     const char* type;  // null: not served
     const char* tag;
   } cases[] = {
-      {0xF1D5, 0x6A07, "portable ssd", "4", "ven_orvenda&prod_rira"},
-      {0xF1D5, 0x6A18, "Portable SSD", "4", "ven_orvenda&prod_rira&morvel"},
-      {0xF1D5, 0x6A19, "Portable SSD", "4", "ven_orvenda&prod_rira&morvel"},
-      {0xF1D6, 0x6B01, "Rira", "5", "ven_orvenda&prod_rira"},
-      {0xF1D5, 0x6B1A, "Portable SSD", "5", "ven_orvenda&prod_rira&zaphe"},
-      {0xF1D5, 0x6B1B, "Portable SSD", "5", "ven_orvenda&prod_rira&zaphe"},
-      {0x0BDA, 0x9210, "RTL9210", "9", "ven_realtek&prod_sdcard"},
-      {0x21C4, 0xB075, "Pro-Reader", "9", "ven_realtek&prod_sdcard"},
-      {0xF1D5, 0x9210, "RTL9210", "9", "ven_orvenda&prod_rira"},
-      {0xF1D5, 0x6A01, "Bridge", nullptr, ""},
-      {0xF1D5, 0x7C01, "Portable SSD", nullptr, ""},
-      {0x174C, 0x6A01, "Portable SSD", nullptr, ""},
+      {product::kUsbVendor, 6, "portable ssd", "4", "ven_orvenda&prod_rira"},
+      {product::kUsbVendor, 7, "Portable SSD", "4", "ven_orvenda&prod_rira&morvel"},
+      {product::kUsbVendor, 8, "Portable SSD", "4", "ven_orvenda&prod_rira&morvel"},
+      {product::kPciVendor, 9, "Rira", "5", "ven_orvenda&prod_rira"},
+      {product::kUsbVendor, 13, "Portable SSD", "5", "ven_orvenda&prod_rira&zaphe"},
+      {product::kUsbVendor, 14, "Portable SSD", "5", "ven_orvenda&prod_rira&zaphe"},
+      {product::kRealtekVendor, 15, "RTL Reader", "9", "ven_realtek&prod_sdcard"},
+      {product::kLexarVendor, 18, "Pro-Reader", "9", "ven_realtek&prod_sdcard"},
+      {product::kUsbVendor, 15, "RTL Reader", "9", "ven_orvenda&prod_rira"},
+      {product::kUsbVendor, 0, "Bridge", nullptr, ""},
+      {product::kUsbVendor, -1, "Portable SSD", nullptr, ""},
+      {product::kBridgeVendor, 0, "Portable SSD", nullptr, ""},
   };
   for (const auto& c : cases) {
     control::Run({"property", device, "idVendor", std::to_string(c.vendor)});
-    control::Run({"property", device, "idProduct", std::to_string(c.product)});
+    const int id = c.place < 0 ? product::kCardReaders[0][0] : product::kPortableProducts[c.place];
+    control::Run({"property", device, "idProduct", std::to_string(id)});
     control::Run({"property", device, "USB Product Name", '"' + std::string(c.name) + '"'});
     const auto drives = ScanWithPath(*manager, text);
     if (c.type == nullptr) {
@@ -79,6 +83,6 @@ TEST(OnePath, PortableDriveIsKnownByItsUsbDevice) {
     }
     EXPECT_THAT(drives, ElementsAre(StartsWith(std::string(c.type) + " 3 " + text +
                                                ",product_name:" + c.tag + " {")))
-        << c.product;
+        << c.place;
   }
 }
