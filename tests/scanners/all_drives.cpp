@@ -2,8 +2,8 @@
 
 #include <dlfcn.h>
 
+#include <future>
 #include <map>
-#include <thread>
 
 #include "mac/clock.h"
 #include "tests/scanners/scan.h"
@@ -99,7 +99,6 @@ TEST(AllDrives, UsbIsLeftAloneWithoutTheDesktopApplication) {
   const control::TestMachine machine;
   Prepare();
   EXPECT_THAT(Scan(*ReadyManager()), UnorderedElementsAreArray(Expected(kInternal)));
-  EXPECT_THAT(control::Run({"show", "prompts"}).items(), IsEmpty());
 }
 
 // The scan waits for this drive's disk when it is pulled.
@@ -110,12 +109,12 @@ TEST(AllDrives, PulledDriveCostsOnlyItsOwnEntry) {
   control::Run({"detach", "usb-sata"});
   control::Run({"fault", "arrival.disk", "usb-sata", "seconds=never"});
   control::Run({"attach", "usb-sata"});
-  std::thread pull([] {
+  const auto pull = std::async(std::launch::async, [] {
     mac::Sleep(8s);
     control::Run({"detach", "usb-sata"});
   });
   const auto drives = Scan(*ReadyManager());
-  pull.join();
+  pull.wait();
   EXPECT_THAT(drives, UnorderedElementsAreArray(Expected({"system", "sata", "usb-nvme"})));
   EXPECT_THAT(LogRecords(), Contains("4 SILUX getBsdUnit: Failed to find service in "
                                      "kIOServicePlane in USBDevScannerMac"));

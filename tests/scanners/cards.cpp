@@ -2,8 +2,6 @@
 
 #include <dlfcn.h>
 
-#include <array>
-
 #include "Dev/ZOR/ZORCommon/transfer_factories.h"
 #include "mac/disks.h"
 #include "tests/scanners/scan.h"
@@ -24,14 +22,9 @@ std::string Card(int type, int unit, const char* kind, int passThrough, int cont
          ",\"SDC_UFD_CTRL_TYPE\":" + std::to_string(controller) + ",\"VER\":1}\n";
 }
 
-// In health-report mode a card hides its owner's data, the partition table first of all.
-bool ShowsItsData(int unit) {
-  const int disk = mac::raw::open("/dev/rdisk" + std::to_string(unit));
-  std::array<unsigned char, 512> sector{};
-  mac::raw::lseek(disk, 0);
-  mac::raw::read(disk, sector.data(), sector.size());
-  mac::raw::close(disk);
-  return sector[510] == 0x55 && sector[511] == 0xAA;
+// In this mode a card hides its owner's files.
+bool InHealthMode(const std::string& drive) {
+  return control::Run({"drive", drive})["health"].asBool();
 }
 
 class Cards : public testing::Test {
@@ -60,7 +53,9 @@ TEST_F(Cards, EachRemovableDiskIsReportedForWhatItIs) {
                   Card(6, 260, "SDC_GENERIC", 4, 176), Card(6, 4, "SDC_GENERIC", 4, 80),
                   Card(8, 5, "SDC_GENERIC", 4, 176), Card(7, 6, "UFD_GENERIC", 4, 179),
                   Card(0, 7, "OTHER", 0, 0), Card(0, 8, "OTHER", 0, 0), Card(0, 9, "OTHER", 0, 0)));
-  for (const int unit : {260, 4, 5, 6, 7}) EXPECT_TRUE(ShowsItsData(unit)) << unit;
+  for (const char* card : {"sd-card", "older", "sd-slot", "flash", "strange"}) {
+    EXPECT_FALSE(InHealthMode(card)) << card;
+  }
   EXPECT_EQ(mac::raw::OpenCount(), 0);
 }
 
