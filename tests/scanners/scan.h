@@ -13,7 +13,6 @@
 #include "mac/control/control.h"
 #include "mac/process.h"
 #include "mac/registry.h"
-#include "mac/disks/layout.h"
 
 namespace control = mac::control;
 
@@ -40,18 +39,13 @@ inline std::vector<std::string> Texts(const Owned<ISILDevIndexList>& list) {
   return drives;
 }
 
-inline void OwnNodes() {
-  for (int i=0;i<300;++i) try { mac::disks::SetNodeOwner("/dev/rdisk"+std::to_string(i), mac::NSUserName()); } catch (const std::exception&) {}
-}
 inline std::vector<std::string> Scan(ISILManager& manager) {
-  OwnNodes();
   ISILDevIndexList* list = nullptr;
   EXPECT_EQ(manager.Scan(&list), ZOR_OK);
   return Texts(Owned<ISILDevIndexList>(list));
 }
 
 inline std::vector<std::string> ScanWithPath(ISILManager& manager, const std::string& path) {
-  OwnNodes();
   ISILDevIndexList* list = nullptr;
   EXPECT_EQ(manager.ScanWithPath(&list, path.c_str()), ZOR_OK);
   return Texts(Owned<ISILDevIndexList>(list));
