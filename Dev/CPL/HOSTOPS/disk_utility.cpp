@@ -1,0 +1,43 @@
+#include "Dev/CPL/HOSTOPS/disk_utility.h"
+
+#include "Dev/CPL/HOSTOPS/disk_object.h"
+#include "Dev/Foun/logger.h"
+#include "Dev/Foun/texts.h"
+#include "mac/process.h"
+
+std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments) {
+  mac::NSTask task;
+  task.launchPath = "/usr/sbin/diskutil";
+  task.arguments = arguments;
+  if (!task.launch() || !task.waitUntilExit() || task.terminationStatus() != 0) return {};
+
+  std::string output = task.output();
+  const bool readable = output.empty() || !tp_strutils::UTF8ToWide(output).empty();
+  if (!readable) return {};
+  return tp_strutils::TrimStr(output);
+}
+
+bool IsDiskIdentifier(const std::string& text) { return !text.empty() && text.front() != '-'; }
+
+mac::io_service_t CPLDiskImplMac::_GetServiceFromRegistry(const mac::io_service_t& entry,
+                                                          const char* className) {
+  mac::io_iterator_t children = mac::IORegistryEntryGetChildIterator(entry);
+  if (!children) {
+    TP_LOG(L"CPLDiskImplMac", Failure, L"Failed to get disk child iterator");
+    return {};
+  }
+  while (const mac::io_service_t child = mac::IOIteratorNext(children)) {
+    if (mac::IOObjectConformsTo(child, className)) return child;
+  }
+  return {};
+}
+
+eCPLOSVersion CPLDiskImplMac::_GetMacOSVersion() {
+  const std::string version = mac::ShellOutput("sw_vers -productVersion").value_or("");
+  const int major = std::stoi(version.substr(0, 2));
+  if (major == 10) {
+    const int minor = std::stoi(version.substr(3, 2));
+    return minor >= 13 && minor <= 15 ? static_cast<eCPLOSVersion>(minor - 13) : macOSOther;
+  }
+  return major >= 11 && major <= 15 ? static_cast<eCPLOSVersion>(major - 11 + macOS11) : macOSOther;
+}

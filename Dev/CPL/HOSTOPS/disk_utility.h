@@ -1,0 +1,28 @@
+// The system's disk utility, and what the commands given to it depend on.
+
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+// Runs it and waits for its end. The trimmed output; none when it could not be started, failed, or
+// answered no UTF-8 text. Callers log the failure in their own words.
+std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments);
+
+// Whether a text from outside may stand where the disk utility expects a disk or a volume. An empty
+// one or one that reads as an option must never reach a command that erases.
+bool IsDiskIdentifier(const std::string& text);
+
+// By this the partition commands choose their forms.
+enum eCPLOSVersion {
+  macOS10_13 = 0,
+  macOS10_14 = 1,
+  macOS10_15 = 2,
+  macOS11 = 3,
+  macOS12 = 4,
+  macOS13 = 5,
+  macOS14 = 6,
+  macOS15 = 7,
+  macOSOther = 20,
+};
