@@ -4,6 +4,7 @@
 
 #include "Dev/ZOR/ZORCommands/bridge_identify.h"
 #include "Dev/ZOR/ZORCommands/bridge_log_page.h"
+#include "Dev/ZOR/ZORCommands/scsi_inquiry.h"
 #include "Dev/ZOR/ZORCommands/translated_inquiry.h"
 #include "expect.h"
 
@@ -139,6 +140,22 @@ TEST(TranslatedInquiry, TemperatureOnlyWhenListedAmongTheFirstThree) {
   EXPECT_TRUE(sense.GetTemeperature(celsius));
   EXPECT_EQ(celsius, 41);
   EXPECT_EQ(Hex(drive.commands.back().block, 99), "4D004D00000000020000");
+}
+
+TEST(PlainScsi, Pages) {
+  SCSIInquiryDevice device("entry_id:1");
+  Bytes pages(96, 0x80);
+  pages[3] = 200;
+  device._CheckSupportedVPD(pages);
+  EXPECT_EQ(device.supportedVPDPages, Bytes(92, 0x80)) << "as many as were received";
+  device._ParseUnitSerialNumber({0, 0x80, 0, 8, 'S', 'E', 'R', 'I', 'A', 'L', ' ', ' ', 'x'});
+  EXPECT_EQ(device.unitSerialNumber, "SERIAL  ");
+  EXPECT_EQ(device._ParseBlockDeviceCharacteristics({0, 0xB1, 0, 60, 0x1C, 0x20}), 7200);
+
+  SCSIReadCapacity capacity("entry_id:1");
+  capacity._Parse({0xFF, 0, 0xFF, 0xFF, 0, 0, 0x10, 0});
+  EXPECT_EQ(capacity.lastLogicalBlockAddress, 0xFF00FFFFu);
+  EXPECT_EQ(capacity.blockLength, 4096u);
 }
 
 }  // namespace

@@ -15,7 +15,8 @@ using Bytes = std::vector<uint8_t>;
 
 enum Page : uint8_t { SUPPORTED_PAGES = 0x00, SERIAL_NUMBER = 0x80, BLOCK_DEVICE = 0xB1 };
 
-constexpr size_t kPageHeader = 4;
+// What follows a page's header, whose last byte says how long it is.
+ByteView Body(const Bytes& page) { return ByteView(page).Part(4, ByteView(page)[3]); }
 
 struct Question {
   const char* operation;
@@ -58,8 +59,11 @@ void SCSIInquiryDevice::Inquiry() {
 }
 
 void SCSIInquiryDevice::InquirySupportedVPD() {
-  const Bytes page = ReadPage(path_, __func__, SUPPORTED_PAGES, 96, L"(page00h)");
-  const ByteView codes = ByteView(page).Part(kPageHeader, page[3]);
+  _CheckSupportedVPD(ReadPage(path_, __func__, SUPPORTED_PAGES, 96, L"(page00h)"));
+}
+
+void SCSIInquiryDevice::_CheckSupportedVPD(const Bytes& page) {
+  const ByteView codes = Body(page);
   supportedVPDPages.assign(codes.begin(), codes.end());
 }
 
@@ -69,8 +73,11 @@ bool SCSIInquiryDevice::IsSupported(uint8_t page) const {
 
 void SCSIInquiryDevice::InquiryUnitSerialNumber() {
   if (!IsSupported(SERIAL_NUMBER)) return;
-  const Bytes page = ReadPage(path_, __func__, SERIAL_NUMBER, 64, L"(page80h)");
-  const ByteView number = ByteView(page).Part(kPageHeader, page[3]);
+  _ParseUnitSerialNumber(ReadPage(path_, __func__, SERIAL_NUMBER, 64, L"(page80h)"));
+}
+
+void SCSIInquiryDevice::_ParseUnitSerialNumber(const Bytes& page) {
+  const ByteView number = Body(page);
   unitSerialNumber.assign(number.begin(), number.end());
 }
 
@@ -78,12 +85,19 @@ void SCSIInquiryDevice::InquiryBlockDeviceCharacteristics() {
   constexpr uint16_t kNonRotating = 1;
   if (!IsSupported(BLOCK_DEVICE)) return;
   const Bytes page = ReadPage(path_, __func__, BLOCK_DEVICE, 64, L"(pageB1h)");
-  if (ByteView(page).Big16(4) == kNonRotating) isNonRotating = true;
+  if (_ParseBlockDeviceCharacteristics(page) == kNonRotating) isNonRotating = true;
+}
+
+uint16_t SCSIInquiryDevice::_ParseBlockDeviceCharacteristics(const Bytes& page) {
+  return ByteView(page).Big16(4);
 }
 
 void SCSIReadCapacity::ReadCapacity() {
-  const Bytes reply =
-      Ask(path_, {__func__, L"SCSIReadCapacity", L"", {0x25, 0, 0, 0, 0, 0, 0, 0, 0, 0}, 8, false});
+  _Parse(Ask(path_,
+             {__func__, L"SCSIReadCapacity", L"", {0x25, 0, 0, 0, 0, 0, 0, 0, 0, 0}, 8, false}));
+}
+
+void SCSIReadCapacity::_Parse(const Bytes& reply) {
   lastLogicalBlockAddress = ByteView(reply).Big32(0);
   blockLength = ByteView(reply).Big32(4);
 }

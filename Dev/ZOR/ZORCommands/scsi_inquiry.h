@@ -26,6 +26,12 @@ class SCSIInquiryDevice : public InquiryData {
   bool isNonRotating = false;
   std::vector<uint8_t> supportedVPDPages;
 
+  // What the pages say, as the drive returns them.
+  void _CheckSupportedVPD(const std::vector<uint8_t>& page);
+  void _ParseUnitSerialNumber(const std::vector<uint8_t>& page);
+  static uint16_t _ParseBlockDeviceCharacteristics(
+      const std::vector<uint8_t>& page);  // rotation rate
+
  private:
   bool IsSupported(uint8_t page) const;
 
@@ -37,6 +43,7 @@ class SCSIReadCapacity {
   explicit SCSIReadCapacity(const char* devicePath) : path_(devicePath ? devicePath : "") {}
 
   void ReadCapacity();
+  void _Parse(const std::vector<uint8_t>& reply);
 
   uint64_t blockLength = 0;  // bytes
   uint64_t lastLogicalBlockAddress = 0;
