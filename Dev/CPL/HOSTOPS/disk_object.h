@@ -6,6 +6,8 @@
 #include "Dev/CPL/disk.h"
 #include "mac/registry.h"
 
+inline constexpr wchar_t kDiskModule[] = L"CPLDiskImplMac";  // in log records
+
 class CPLDiskImplMac : public ICPLDisk {
  public:
   void Release() override { delete this; }

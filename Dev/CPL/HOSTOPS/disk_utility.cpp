@@ -23,7 +23,7 @@ mac::io_service_t CPLDiskImplMac::_GetServiceFromRegistry(const mac::io_service_
                                                           const char* className) {
   mac::io_iterator_t children = mac::IORegistryEntryGetChildIterator(entry);
   if (!children) {
-    TP_LOG(L"CPLDiskImplMac", Failure, L"Failed to get disk child iterator");
+    TP_LOG(kDiskModule, Failure, L"Failed to get disk child iterator");
     return {};
   }
   while (const mac::io_service_t child = mac::IOIteratorNext(children)) {
