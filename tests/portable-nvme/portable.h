@@ -1,0 +1,41 @@
+// A USB-NVMe portable drive as the service uses it: a new object for each request.
+
+#pragma once
+
+#include "Dev/ZOR/SILU17/usb_nvme_drive.h"
+#include "tests/transfers/roads.h"
+
+using Portable = Owned<ISIL_PortableSSD>;
+
+inline bool HasReader(const std::string& drive) { return drive == "usb-nvme-finger"; }
+
+// Before anything was asked of it.
+inline Portable Found(const std::string& drive) {
+  auto transfer = Scsi(AtaDevIndexDetail::PT_SNT, PathOf(drive, kUsbDriver));
+  return Portable(new ZOR_UsbNVMeWithTCG(transfer.release(), drive == "zaphe"));
+}
+
+// With its state known.
+inline Portable Opened(const std::string& drive) {
+  Portable portable = Found(drive);
+  EXPECT_EQ(portable->Init(HasReader(drive)), 1);
+  EXPECT_EQ(portable->CheckStatus(), 1);
+  return portable;
+}
+
+inline int ModeOf(const std::string& drive) { return Opened(drive)->GetMode(); }
+
+inline std::vector<std::string> SentTo(const std::string& drive) {
+  std::vector<std::string> blocks;
+  for (const mac::Value& row : control::Run({"trace", drive}).items()) {
+    blocks.push_back(row["command"].asString());
+  }
+  return blocks;
+}
+
+// Switches a fault on: its words, then more of them.
+inline void Fault(std::vector<std::string> words, const std::vector<std::string>& more = {}) {
+  words.insert(words.begin(), "fault");
+  words.insert(words.end(), more.begin(), more.end());
+  control::Run(words);
+}
