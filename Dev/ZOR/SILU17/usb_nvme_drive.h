@@ -224,6 +224,7 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   int WriteMasterUserName(const char* operation, const std::string& name, Bytes credential,
                           bool endsSetUp);
   int MarkImageInvalid(const char* operation);
+  int MarkImageValid(const char* operation, const Bytes& version);
   static eUID FingerprintUser(unsigned slot);
   int SendToReader(const char* operation, uint16_t function, const Bytes& data);
   int GetResponseForFP();

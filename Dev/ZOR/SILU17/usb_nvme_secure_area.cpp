@@ -61,3 +61,42 @@ int ZOR_UsbNVMeWithTCG::ShadowAreaEnd() {
     return sent;
   });
 }
+
+int ZOR_UsbNVMeWithTCG::ShadowAreaFinish(Bytes& version, Bytes& trailer) {
+  constexpr char kOperation[] = "ShadowAreaFinish";
+  constexpr size_t kVersion = 48, kTrailer = 56, kEnd = 314;  // where they stand in the page
+  return Guarded(kOperation, [&]() -> int {
+    if (version.size() > kTrailer - kVersion || trailer.size() > kEnd - kTrailer) {
+      TP_LOG_AS(kOperation, kModule, Failure, L"Buffer Overflow while copying");
+      return eResult_Failed;
+    }
+    Bytes page(512);
+    page[0] = 3;  // finish
+    std::copy(version.begin(), version.end(), page.begin() + kVersion);
+    std::copy(trailer.begin(), trailer.end(), page.begin() + kTrailer);
+    if (SendPortableCommand(eSPSP_ShadowAreaControl, page) != eResult_Done) {
+      TP_LOG_AS(kOperation, kModule, Failure, L"Failed to set shadow image information");
+      return eResult_Failed;
+    }
+    return MarkImageValid(kOperation, version);
+  });
+}
+
+int ZOR_UsbNVMeWithTCG::MarkImageValid(const char* operation, const Bytes& version) {
+  Bytes msid;
+  WipeAtEnd wipe(msid);
+  const int read = ReadMSID(operation, msid);
+  if (read != eResult_Done) return read;
+
+  ScopedSession session(this, operation);
+  session.Step(session.Begin(eUID::LockingSP, eUID::Admin1, std::move(msid), true),
+               L"Failed to begin the session, ret: ") &&
+      session.Step(SetTable(eUID::DataStore, RIRADataStore::kSAreaVersion, version),
+                   L"Failed to set the version of Shadow Area") &&
+      session.Step(SetTable(eUID::DataStore, RIRADataStore::kShadowImageValid, Bytes{1}),
+                   L"Failed to set the status of Shadow Area");
+  return session.Finish();
+}
+
+// The drive has checked the image while it took it.
+int ZOR_UsbNVMeWithTCG::ShadowAreaVerify(unsigned long) { return eResult_Done; }

@@ -1,0 +1,65 @@
+// An image for the secure area: 3 MiB in chunks, and what becomes of it when one is refused.
+
+#include "portable.h"
+
+namespace {
+
+const std::string kDrive = "usb-nvme";
+constexpr unsigned long kSize = 3 << 20;
+
+// The road of an update, up to the step that fails.
+int WriteImage(ISIL_PortableSSD& portable) {
+  int result = portable.ShadowAreaBegin(kSize, true);
+  const unsigned long step = portable.GetChunkSize();
+  for (unsigned long offset = 0; result == 1 && offset < kSize; offset += step) {
+    Bytes chunk(step, static_cast<unsigned char>(offset / step));
+    result = portable.ShadowAreaWrite(offset, chunk);
+  }
+  Bytes version = {'V', 0, 1, 2, 3, 0, 0, 'V'}, trailer(258, 0xAA);
+  if (result == 1) result = portable.ShadowAreaEnd();
+  if (result == 1) result = portable.ShadowAreaVerify(kSize);
+  return result == 1 ? portable.ShadowAreaFinish(version, trailer) : result;
+}
+
+TEST(SecureArea, IsValidOnlyWhenTheDriveTookEveryPart) {
+  const ServiceOn mac({kDrive});
+  const struct {
+    const char* name;
+    std::vector<std::string> fault;
+  } cases[] = {
+      {"begin", {"match=B5FD0003"}},
+      {"first chunk", {"match=B5FD0004"}},
+      {"last chunk", {"match=B5FD0004", "skip=95"}},
+      {"end", {"match=B5FD0003", "skip=1"}},
+      {"finish", {"match=B5FD0003", "skip=2"}},
+  };
+  for (const auto& c : cases) {
+    control::Run({"drive", kDrive, "mode=2", "area=7"});
+    ASSERT_EQ(Opened(kDrive)->GetSAreaVersion(), 7u);
+    Fault({"drive.scsi", kDrive, "key=5", "asc=0x24"}, c.fault);
+    EXPECT_EQ(WriteImage(*Opened(kDrive)), 2) << c.name;
+    EXPECT_FALSE(Opened(kDrive)->IsShadowImageValid()) << c.name;
+  }
+  EXPECT_EQ(WriteImage(*Opened(kDrive)), 1);
+  EXPECT_TRUE(Opened(kDrive)->IsShadowImageValid());
+  EXPECT_EQ(Opened(kDrive)->GetSAreaVersion(), 0x00010203u);
+}
+
+TEST(SecureArea, OfADriveWithAPasswordStaysAsItIs) {
+  const ServiceOn mac({kDrive});
+  control::Run({"drive", kDrive, "mode=3", "password=a password", "area=7"});
+  EXPECT_EQ(WriteImage(*Opened(kDrive)), 2);
+  EXPECT_TRUE(Opened(kDrive)->IsShadowImageValid());
+}
+
+TEST(SecureArea, TooLongATrailerSendsNothing) {
+  const ServiceOn mac({kDrive});
+  const Portable portable = Opened(kDrive);
+  const size_t sent = SentTo(kDrive).size();
+  Bytes version(8), longVersion(9), trailer(258), longTrailer(259);
+  EXPECT_EQ(portable->ShadowAreaFinish(longVersion, trailer), 2);
+  EXPECT_EQ(portable->ShadowAreaFinish(version, longTrailer), 2);
+  EXPECT_EQ(SentTo(kDrive).size(), sent);
+}
+
+}  // namespace
