@@ -49,16 +49,12 @@ TEST(BackupPath, IsKeptBelowItsVolume) {
 }
 
 TEST(BackupPath, MovesToAnotherVolumeAndStaysThere) {
+  TestMachine machine;
   // A link on the old volume that leads out of it.
-  const path old = path(testing::TempDir()) / "old", link = old / "link";
-  create_directories(old);
-  remove(link);
+  const path link = path(DiskObject()->GetMountPointFromVolString("disk2s1")) / "link";
   create_symlink("/usr", link);
   const std::string moved = DiskObject()->ReplaceMountPoint(link / "bin", "/Volumes/New").native();
-  EXPECT_THAT(moved,
-              testing::AllOf(testing::StartsWith("/Volumes/New"), testing::EndsWith("link/bin"),
-                             testing::Not(testing::HasSubstr(".."))));
-  remove_all(old);
+  EXPECT_EQ(moved, "/Volumes/New/link/bin");
 
   const char* cases[][2] = {{"/Volumes/Data/a/b", "/Volumes/New/a/b"},
                             {"/Volumes/Data/a/../../Data/b", "/Volumes/New/b"},
