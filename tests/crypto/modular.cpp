@@ -24,7 +24,7 @@ TEST(Modular, PowersAgreeWithOpenSsl) {
     for (Power power : kPowers) {
       Number r(CC_BN_Init(modulus->used));
       EXPECT_EQ(0, power(r.get(), x.get(), e.get(), modulus.get()));
-      EXPECT_TRUE(Same(r.get(), result.get())) << BN_bn2hex(base.get());
+      EXPECT_TRUE(Same(r.get(), result.get())) << Text(base.get());
       Number in_place = Ours(m.get());
       EXPECT_EQ(0, power(in_place.get(), x.get(), e.get(), in_place.get()));
       EXPECT_TRUE(Same(in_place.get(), result.get()));

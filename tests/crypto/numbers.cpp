@@ -13,7 +13,7 @@ using Operation = std::function<int32_t(CC_BN*, const CC_BN*, const CC_BN*)>;
 // the operands as they were.
 void Compare(const char* name, const Operation& operation, const BIGNUM* a, const BIGNUM* b,
              const BIGNUM* expected) {
-  SCOPED_TRACE(std::string(name) + " " + BN_bn2hex(a) + " " + BN_bn2hex(b));
+  SCOPED_TRACE(std::string(name) + " " + Text(a) + " " + Text(b));
   uint32_t room = 0;
   for (const BIGNUM* number : {a, b, expected}) {
     room = std::max(room, uint32_t(BN_num_bytes(number) + 3) / 4);
@@ -60,7 +60,7 @@ TEST(Numbers, DivisionAgreesWithOpenSsl) {
     Reference a = draw.Number(14, true), b = draw.Number(8, true), quotient = Zero(), rest = Zero();
     if (BN_is_zero(b.get())) continue;
     BN_div(quotient.get(), rest.get(), a.get(), b.get(), Context());
-    SCOPED_TRACE(std::string(BN_bn2hex(a.get())) + " / " + BN_bn2hex(b.get()));
+    SCOPED_TRACE(Text(a.get()) + " / " + Text(b.get()));
 
     Number x = Ours(a.get()), y = Ours(b.get()), r(CC_BN_Init(y->used));
     int32_t status = BN_is_zero(rest.get()) ? 0 : cc::kRemains;

@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "Dev/Crypto/conversions.h"
@@ -22,6 +23,13 @@ using Reference = std::unique_ptr<BIGNUM, Free>;
 inline BN_CTX* Context() {
   static std::unique_ptr<BN_CTX, Free> context(BN_CTX_new());
   return context.get();
+}
+
+inline std::string Text(const BIGNUM* value) {
+  char* text = BN_bn2hex(value);
+  std::string result = text;
+  OPENSSL_free(text);
+  return result;
 }
 
 inline Reference Zero() { return Reference(BN_new()); }

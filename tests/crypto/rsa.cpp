@@ -86,7 +86,7 @@ Bytes RandomBytes(std::mt19937& random, size_t length) {
 void CompareEncryption(uint32_t id, int padding, uint32_t overhead) {
   mac::control::TestMachine machine;
   std::mt19937 random;
-  for (int i = 0; i < 1000 && !HasFailure(); ++i) {
+  for (int i = 0; i < 1000 && !testing::Test::HasFailure(); ++i) {
     const Pair& pair = Pairs()[size_t(i) % Pairs().size()];
     uint32_t k = Length(pair.n), length;
     Bytes message = RandomBytes(random, random() % (k - overhead) + 1);
@@ -117,7 +117,7 @@ TEST(Rsa, Pkcs1EncryptionAgreesWithOpenSsl) {
 void CompareSignatures(uint32_t id, int padding) {
   mac::control::TestMachine machine;
   std::mt19937 random;
-  for (int i = 0; i < 1000 && !HasFailure(); ++i) {
+  for (int i = 0; i < 1000 && !testing::Test::HasFailure(); ++i) {
     const Pair& pair = Pairs()[size_t(i) % Pairs().size()];
     uint32_t k = Length(pair.n);
     Bytes hash = RandomBytes(random, 32), signature(k);
