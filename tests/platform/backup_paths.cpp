@@ -5,7 +5,7 @@
 #include <fstream>
 
 #include "Dev/Foun/texts.h"
-#include "tests/mac-registry/macctl.h"
+#include "tests/mac-disk-programs/programs.h"
 #include "tests/platform/objects.h"
 
 using ghc::filesystem::path;
@@ -13,8 +13,8 @@ using mac::control::TestMachine;
 
 TEST(BackupVolume, IsFoundAgainByItsUuid) {
   TestMachine machine;
-  // The name stands among the lines in which the values are looked up.
-  Macctl("volume disk2s3 name=MountPoint:");
+  // The mount point stands among the lines in which the UUID is looked up.
+  ASSERT_EQ(Diskutil({"rename", "disk2s3", "Volume UUID"}).status, 0);
   const auto disk = DiskObject();
   std::string uuid, mountPoint, name;
   ASSERT_TRUE(disk->GetVolumeGUIDFromDriveLetter("disk2s3", uuid));
