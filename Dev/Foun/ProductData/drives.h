@@ -10,6 +10,10 @@ inline constexpr const char* kPortableModels[9] = {
     "Orvenda Portable SSD Velmo", "Orvenda Portable SSD Zaphe",  "Orvenda Portable SSD Kestan",
 };
 
+// Drives made for another brand: their SCSI vendor text begins with the word, in any case.
+inline constexpr char kOemVendorWord[] = "pivra";
+inline constexpr char kOemModel[] = "Pivra USB Drive";
+
 // What a drive says of itself. SCSI vendor and product texts have at most 8 and 16 characters;
 // firmware revisions have 8.
 struct DriveIdentity {

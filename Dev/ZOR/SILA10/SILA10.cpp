@@ -1,6 +1,13 @@
 // The plug-in of internal SATA drives and SCSI disks.
 
 #include "Dev/Foun/export.h"
+#include "Dev/ZOR/DeviceObjects/ata_authentication.h"
+#include "Dev/ZOR/DeviceObjects/ata_factory.h"
+#include "Dev/ZOR/DeviceObjects/ata_firmware_update.h"
+#include "Dev/ZOR/DeviceObjects/ata_orders.h"
+#include "Dev/ZOR/DeviceObjects/ata_self_test.h"
+#include "Dev/ZOR/ZORCommon/index_detail.h"
+#include "Dev/ZOR/ZORCommon/interface_ids.h"
 #include "Dev/ZOR/ZORCommon/plugin.h"
 #include "Dev/ZOR/ZORCommon/transfer_factories.h"
 
@@ -38,11 +45,32 @@ class A00Fact : public ZORObjFactBase {
     return MakeOn<Object>(kModule, std::move(transfer), object, false);
   }
 
+  bool ScsiIdentity(void** object, const ISILCDevIndex& index);
+  bool AtaIdentity(void** object, const ISILCDevIndex& index);
+  bool AtaSmart(void** object, const ISILCDevIndex& index);
+
   Owned<IAtaLibCtrl> ata_{new NullAtaLibCtrl};
   Owned<IScsiLibCtrl> scsi_;
 };
 
-const std::vector<Route<A00Fact>> A00Fact::kRoutes = {};
+const std::vector<Route<A00Fact>> A00Fact::kRoutes = {
+    {kInterfaceDevInfo, {DeviceInterface::SCSI}, &A00Fact::ScsiIdentity},
+    {kInterfaceDevInfo, {DeviceInterface::SATA}, &A00Fact::AtaIdentity},
+    {kInterfaceDevSsdAuth, {DeviceInterface::SATA}, &A00Fact::OnAta<ZORDevSSDAuthAta>},
+    {kInterfaceDevSmartInfo, {DeviceInterface::SATA}, &A00Fact::AtaSmart},
+    {kInterfaceDevFwUpdate, {DeviceInterface::SATA}, &A00Fact::OnAta<ZORDevFWUpdateAta>},
+    {kInterfaceDevVuEnable, {DeviceInterface::SATA}, &A00Fact::OnAta<ZORDevVUEnableAta>},
+    {kInterfaceDevVuDisable, {DeviceInterface::SATA}, &A00Fact::OnAta<ZORDevVUDisableAta>},
+    {kInterfaceDevSfrRead, {DeviceInterface::SATA}, &A00Fact::OnAta<ZORDevSFRReadAta>},
+    {kInterfaceDevSfrWrite, {DeviceInterface::SATA}, &A00Fact::OnAta<ZORDevSFRWriteAta>},
+    {kInterfaceDevStandbyImmediate, {DeviceInterface::SATA}, &A00Fact::OnAta<ZORDevSTDBImmAta>},
+    {kInterfaceDevSmartSelfTest,
+     {DeviceInterface::SATA},
+     &A00Fact::OnAta<SILATADevSmartExeOffLine>},
+    {kInterfaceDevSmartDisableOffline,
+     {DeviceInterface::SATA},
+     &A00Fact::OnAta<ZORDevSmartDisableOffLineAta>},
+};
 
 bool A00Fact::Init() {
   return GetControl(kModule, L"Ata", SILAX_CreateCtrl, ata_) &&
@@ -55,6 +83,31 @@ bool A00Fact::_CanHandle(const ISILCDevIndex* index, const char* interface) {
 
 bool A00Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* interface) {
   return MakeByRoute(kModule, *this, kRoutes, object, *index, interface);
+}
+
+bool A00Fact::ScsiIdentity(void** object, const ISILCDevIndex& index) {
+  *object = new ZORDevInfoScsi(kModule, index, ScsiDrive::AS_GIVEN);
+  return true;
+}
+
+bool A00Fact::AtaIdentity(void** object, const ISILCDevIndex& index) {
+  const auto passThrough = PassThrough(index);
+  if (!passThrough) return false;
+  Owned<IScsiXfer> scsi;
+  if (passThrough == AtaDevIndexDetail::PT_SAT) {
+    int result = 0;
+    scsi = HandedOut<IScsiXfer>(
+        [&](IScsiXfer** out) { return result = scsi_->CreateXfer(out, &index); });
+    if (!scsi) {
+      TP_LOG_AS("_CreateImpImp", kModule, Failure,
+                L"Failed to create the SCSI transfer, ret: " << result);
+    }
+  }
+  return MakeAtaIdentity<ZORDevInfoAta>(kModule, *ata_, std::move(scsi), index, object);
+}
+
+bool A00Fact::AtaSmart(void** object, const ISILCDevIndex& index) {
+  return MakeAtaSmartInfo(kModule, *ata_, index, object);
 }
 
 bool A00Fact::_CreateScannerImp(ISILCScanner** scanner) {

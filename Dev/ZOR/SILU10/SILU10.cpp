@@ -1,9 +1,9 @@
 // The plug-in of drives behind USB bridges, memory cards and flash drives.
 
-#include <optional>
-
 #include "Dev/Foun/export.h"
-#include "Dev/Foun/json.h"
+#include "Dev/ZOR/DeviceObjects/ata_authentication.h"
+#include "Dev/ZOR/DeviceObjects/ata_factory.h"
+#include "Dev/ZOR/DeviceObjects/ata_self_test.h"
 #include "Dev/ZOR/ZORCommon/index_detail.h"
 #include "Dev/ZOR/ZORCommon/interface_ids.h"
 #include "Dev/ZOR/ZORCommon/plugin.h"
@@ -62,21 +62,27 @@ class U00Fact : public ZORObjFactBase {
     return MakeOn<Object>(kModule, (this->*Transfer)(index), object, WithoutTransfer);
   }
 
+  // Of drives behind USB-SATA bridges.
+  bool BridgedIdentity(void** object, const ISILCDevIndex& index);
+  bool BridgedSmart(void** object, const ISILCDevIndex& index);
+
   Owned<IUsbLibCtrl> usb_{new NullUsbLibCtrl};
   Owned<IAtaLibCtrl> ata_;
   Owned<IScsiLibCtrl> scsi_;
   Owned<INVMeLibCtrl> nvme_;
 };
 
-// How the bridge passes commands on; none when the index doesn't say it readably.
-std::optional<int> PassThrough(const ISILCDevIndex& index) {
-  const auto detail = ParseJson(index.Detail() ? index.Detail() : "");
-  if (!detail) return std::nullopt;
-  return (*detail)["PT_TYPE"].asInt();
-}
-
 const std::vector<Route<U00Fact>> U00Fact::kRoutes = {
     // Drives behind USB-SATA bridges.
+    {kInterfaceDevInfo, {DeviceInterface::USB_SATA}, &U00Fact::BridgedIdentity},
+    {kInterfaceDevSsdAuth,
+     {DeviceInterface::USB_SATA},
+     &U00Fact::On<&U00Fact::Ata, ZORUsbAtaDevSSDAuth>,
+     true},
+    {kInterfaceDevSmartInfo, {DeviceInterface::USB_SATA}, &U00Fact::BridgedSmart, true},
+    {kInterfaceDevSmartSelfTest,
+     {DeviceInterface::USB_SATA},
+     &U00Fact::On<&U00Fact::Ata, ZORUsbAtaDevSmartExeOffLine>},
 
     // Drives behind USB-NVMe bridges, and NVMe cards in a reader.
 
@@ -99,6 +105,21 @@ bool U00Fact::_CanHandle(const ISILCDevIndex* index, const char* interface) {
 
 bool U00Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* interface) {
   return MakeByRoute(kModule, *this, kRoutes, object, *index, interface);
+}
+
+bool U00Fact::BridgedIdentity(void** object, const ISILCDevIndex& index) {
+  const auto passThrough = PassThrough(index);
+  if (!passThrough) return false;
+  if (passThrough != AtaDevIndexDetail::PT_SAT) {
+    *object = new ZORUsbScsiDevInfo(kModule, index, ScsiDrive::OEM);
+    return true;
+  }
+  auto scsi = Scsi(index);
+  return scsi && MakeAtaIdentity<ZORUsbAtaDevInfo>(kModule, *ata_, std::move(scsi), index, object);
+}
+
+bool U00Fact::BridgedSmart(void** object, const ISILCDevIndex& index) {
+  return MakeAtaSmartInfo(kModule, *ata_, index, object);
 }
 
 bool U00Fact::_CreateScannerImp(ISILCScanner** scanner) {

@@ -86,12 +86,13 @@ bool MakeByRoute(const wchar_t* module, Factory& factory, const std::vector<Rout
   return false;
 }
 
-// Hands out a new `Object` on a transfer. Without a transfer there is none, and `otherwise` is the
-// answer. Objects derive from their interface alone, so both have the same address.
+// Hands out a new `Object` that owns a transfer or the like. Without one there is no object, and
+// `otherwise` is the answer. Objects derive from their interface alone, so both have the same
+// address.
 template <class Object, class Transfer, class... More>
 bool MakeOn(const wchar_t* module, Owned<Transfer> transfer, void** object, bool otherwise,
-            const More&... more) {
+            More&&... more) {
   if (!transfer) return otherwise;
-  *object = new Object(module, std::move(transfer), more...);
+  *object = new Object(module, std::move(transfer), std::forward<More>(more)...);
   return true;
 }
