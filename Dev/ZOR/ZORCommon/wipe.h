@@ -1,5 +1,5 @@
 // Overwrites passwords, credentials and keys in memory, in a way that no compiler leaves out.
-// Whoever uses this links `crypto`.
+// Whoever uses this links OpenSSL::Crypto.
 
 #pragma once
 
