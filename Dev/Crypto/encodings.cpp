@@ -1,7 +1,6 @@
 #include "Dev/Crypto/encodings.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "Dev/Crypto/random.h"
 #include "Dev/Crypto/scratch.h"

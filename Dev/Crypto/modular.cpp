@@ -143,9 +143,9 @@ int32_t CC_MONT_Set(CC_MONT_CTX* context, const CC_BN* modulus) {
 void CC_MONT_Free(CC_MONT_CTX* context) {
   if (!context) return;
   for (CC_BN* number : {context->RR, context->N}) {
-    if (number) Wipe(number->digits, number->allocated * sizeof(uint32_t));
+    if (number) OPENSSL_cleanse(number->digits, number->allocated * sizeof(uint32_t));
   }
-  Wipe(context, sizeof(*context));
+  OPENSSL_cleanse(context, sizeof(*context));
   std::free(context);
 }
 

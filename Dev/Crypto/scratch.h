@@ -2,22 +2,17 @@
 
 #pragma once
 
+#include <openssl/crypto.h>
+
 #include <cstdint>
 #include <cstdlib>
-#include <cstring>
 
 #include "Dev/Crypto/numbers.h"
-
-// Clears memory that nobody reads again, which the compiler would leave out of a plain memset.
-inline void Wipe(void* memory, size_t size) {
-  std::memset(memory, 0, size);
-  asm volatile("" : : "r"(memory) : "memory");
-}
 
 // A plain record that is wiped at the end of its block.
 template <class T>
 struct Wiped : T {
-  ~Wiped() { Wipe(static_cast<T*>(this), sizeof(T)); }
+  ~Wiped() { OPENSSL_cleanse(static_cast<T*>(this), sizeof(T)); }
 };
 
 // Zeroed bytes of one operation. False when there is no memory.
@@ -26,7 +21,7 @@ class Scratch {
   explicit Scratch(size_t size)
       : size_(size), bytes_(static_cast<uint8_t*>(std::calloc(size + 1, 1))) {}
   ~Scratch() {
-    if (bytes_) Wipe(bytes_, size_);
+    if (bytes_) OPENSSL_cleanse(bytes_, size_);
     std::free(bytes_);
   }
   Scratch(const Scratch&) = delete;
