@@ -14,7 +14,7 @@ constexpr Power kPowers[] = {CC_BN_ModExp, CC_BN_ModExpWin};
 // Exponents of every length, and so of every window; bases and moduli without a digit to spare.
 TEST(Modular, PowersAgreeWithOpenSsl) {
   Draw draw;
-  for (int i = 0; i < 1500 && !HasFailure(); ++i) {
+  for (int i = 0; i < 2000 && !HasFailure(); ++i) {
     uint32_t exponent_digits = i % 10 == 0 ? 24 : 4;
     Reference base = draw.Number(10, true), exponent = draw.Number(exponent_digits);
     Reference m = draw.Odd(8), result = Zero();
@@ -61,7 +61,7 @@ TEST(Modular, ZeroAndEvenModuliAreRefused) {
 // R is one digit longer than the modulus.
 TEST(Modular, MontgomeryProducts) {
   Draw draw;
-  for (int i = 0; i < 1000 && !HasFailure(); ++i) {
+  for (int i = 0; i < 1500 && !HasFailure(); ++i) {
     Reference m = draw.Odd(6), radix = Zero(), a = draw.Number(6), b = draw.Number(6);
     if (BN_is_one(m.get())) continue;
     Number modulus = Ours(m.get());
