@@ -7,8 +7,8 @@
 #include "mac/disks/layout.h"
 #include "mac/drives/proof.h"
 #include "mac/process.h"
+#include "medium.h"
 #include "tests/support/log_records.h"
-#include "tests/transfers/roads.h"
 
 namespace {
 
@@ -100,6 +100,17 @@ TEST(RawDisk, ShortReadIsNoAnswer) {
   EXPECT_EQ(card.transfer->EnterHealthModeAndCheckSign(card.buffer), 2);
 }
 
+TEST(RawDisk, CardThatHasLeft) {
+  Card card("sd-card");
+  ASSERT_EQ(card.transfer->EnterHealthMode(card.buffer), 1);
+  control::Run({"detach", card.drive});
+  EXPECT_EQ(card.transfer->DataRead(0, IGenericXfer::FROM_START, card.buffer, 512), 2);
+  EXPECT_EQ(card.transfer->ExitHealthMode(card.buffer), 2);
+  EXPECT_EQ(card.transfer->EnterHealthModeAndCheckSign(card.buffer), 2);
+  EXPECT_EQ(card.transfer->Close(), 1);
+  EXPECT_EQ(card.transfer->Open(true), 2);
+}
+
 TEST(RawDisk, CommandTravelsInReads) {
   Card card("flash");
   Bytes challenge(32);
@@ -108,6 +119,21 @@ TEST(RawDisk, CommandTravelsInReads) {
   EXPECT_EQ(card.transfer->ExecuteFirstCmd(challenge.data(), card.buffer), 1);
   const auto genuine = mac::drives::GenuineAnswer(mac::drives::Drive(card.drive), challenge);
   EXPECT_EQ(Bytes(card.buffer, card.buffer + 32), genuine);
+}
+
+TEST(RawDisk, SizeInSectors) {
+  const control::TestMachine machine({"sd-card"});
+  const auto disk = Node("/dev/r" + DiskOf("sd-card"));
+  unsigned long long sectors = 0, size = 0;
+  EXPECT_EQ(disk->GetDiskSize(sectors, size), 1);
+  EXPECT_EQ(sectors, SectorsOf("sd-card"));
+  EXPECT_EQ(size, 512u);
+
+  control::Run({"fault", "plist", "diskutil", "without=Size"});
+  EXPECT_EQ(disk->GetDiskSize(sectors, size), 0);
+  EXPECT_EQ(sectors + size, 0u);
+  control::Run({"fault", "plist", "diskutil", "cut=1"});
+  EXPECT_EQ(disk->GetDiskSize(sectors, size), 2);
 }
 
 TEST(RawDisk, NobodyIsAskedForWhatIsNoDisk) {
@@ -119,6 +145,19 @@ TEST(RawDisk, NobodyIsAskedForWhatIsNoDisk) {
   EXPECT_THAT(LogRecords(),
               ElementsAre(refused, "4 SILUX CheckPathExist: CheckPathExist path left", refused));
   EXPECT_THAT(control::Run({"show", "prompts"}).items(), IsEmpty());
+}
+
+// The node belongs to the system until an administrator has agreed, and then stays the user's.
+TEST(RawDisk, AsksAnAdministratorOnce) {
+  const control::TestMachine machine({"sd-card"});
+  const auto disk = Node("/dev/r" + DiskOf("sd-card"));
+  const auto Prompts = [] { return control::Run({"show", "prompts"}).items(); };
+  EXPECT_EQ(disk->Open(true), 1);
+  EXPECT_EQ(disk->Open(true), 1);
+  ASSERT_EQ(Prompts().size(), 1u);
+  EXPECT_EQ(Prompts()[0]["tool"].asString(), "/usr/sbin/chown");
+  EXPECT_EQ(Prompts()[0]["text"].asString(), "Orvenda Talveron try to access your device.\n");
+  EXPECT_THAT(LogRecords(), IsEmpty());
 }
 
 TEST(RawDisk, RefusedByTheAdministrator) {
