@@ -1,0 +1,25 @@
+#include "Dev/ZOR/DeviceObjects/portable_page.h"
+
+void PortablePage::PutNumber(PageField field, uint64_t number) {
+  for (size_t i = 0; i < field.length; ++i) {
+    bytes[field.offset + i] = static_cast<uint8_t>(number >> 8 * i);
+  }
+}
+
+PortablePage FactoryResetPage(uint64_t key, const std::string& serialNumber) {
+  enum Code : uint8_t { WITHOUT_KEY = 1, WITH_KEY = 2 };
+  constexpr PageField kSerialNumber{16, 20}, kKey{64, 8};
+
+  if (key == 0) return PortablePage(WITHOUT_KEY);
+  PortablePage page(WITH_KEY);
+  page.Put(kSerialNumber, serialNumber);
+  const auto serial = page.bytes.begin() + kSerialNumber.offset;
+  std::replace(serial, serial + kSerialNumber.length, uint8_t{0}, uint8_t{' '});
+  page.PutNumber(kKey, key);
+  return page;
+}
+
+std::string TextIn(ByteView page, size_t offset) {
+  const ByteView text = page.Part(offset, page.size());
+  return {text.begin(), std::find(text.begin(), text.end(), 0)};
+}

@@ -1,0 +1,92 @@
+#include "Dev/ZOR/SILU17/bridge_chip.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "Dev/ZOR/SILU17/module.h"
+#include "Dev/ZOR/ZORCommon/byte_view.h"
+
+namespace {
+
+using Bytes = std::vector<unsigned char>;
+
+enum Operation : unsigned char {
+  INQUIRY = 0x12,
+  READ_CONFIG = 0xE0,
+  WRITE_CONFIG = 0xE1,
+  WRITE_FIRMWARE = 0xE3,
+  RELINK = 0xE8,
+};
+
+constexpr unsigned long kBlockLength = 6;
+
+// Length, image, family code, sum of the image's bytes.
+Bytes FirmwareFrame(const Bytes& image, unsigned char familyCode) {
+  Bytes frame;
+  frame.reserve(image.size() + 4);
+  frame.push_back(static_cast<unsigned char>(image.size()));
+  frame.push_back(static_cast<unsigned char>(image.size() >> 8));
+  frame.insert(frame.end(), image.begin(), image.end());
+  frame.push_back(familyCode);
+  frame.push_back(static_cast<unsigned char>(std::accumulate(image.begin(), image.end(), 0u)));
+  return frame;
+}
+
+}  // namespace
+
+int BridgeChip::GetBridgeASICType(unsigned short& type) {
+  constexpr size_t kType = 36;
+  Bytes data(kType + 2);
+  const int result = DataIn(INQUIRY, static_cast<unsigned char>(data.size()), data);
+  if (result != SILC_OK) {
+    TP_LOG(kModule, Failure, L"Failed DataIn, ret: " << result);
+    return ISIL_PortableSSD::eResult_Failed;
+  }
+  type = ByteView(data).Little16(kType);
+  return ISIL_PortableSSD::eResult_Done;
+}
+
+int BridgeChip::ReadBridgeConfig(ISIL_PortableSSD::BridgeConfig_ASMedia& config) {
+  Bytes data(sizeof config.bytes);
+  const int result = DataIn(READ_CONFIG, 0, data);
+  if (result != SILC_OK) {
+    TP_LOG(kModule, Failure, L"Failed DataIn, ret: " << result);
+    return ISIL_PortableSSD::eResult_Failed;
+  }
+  std::copy(data.begin(), data.end(), config.bytes);
+  return ISIL_PortableSSD::eResult_Done;
+}
+
+int BridgeChip::WriteBridgeConfig(const ISIL_PortableSSD::BridgeConfig_ASMedia& config) {
+  const int result = DataOut(WRITE_CONFIG, Bytes(std::begin(config.bytes), std::end(config.bytes)));
+  if (result == SILC_OK) return ISIL_PortableSSD::eResult_Done;
+  TP_LOG(kModule, Failure, L"Failed DataOut, ret: " << result);
+  return ISIL_PortableSSD::eResult_Failed;
+}
+
+int BridgeChip::WriteBridgeFirmware(const Bytes& image, unsigned char familyCode) {
+  constexpr size_t kLongest = 0xFFFF;
+  if (image.size() > kLongest) {
+    TP_LOG(kModule, Failure, L"Buffer overflow while copying");
+    return ISIL_PortableSSD::eResult_Failed;
+  }
+  const int result = DataOut(WRITE_FIRMWARE, FirmwareFrame(image, familyCode));
+  if (result == SILC_OK) return ISIL_PortableSSD::eResult_Done;
+  TP_LOG(kModule, Failure, L"Failed DataOut, ret: " << result);
+  return ISIL_PortableSSD::eResult_Failed;
+}
+
+int BridgeChip::Relink() {
+  unsigned char block[kBlockLength] = {RELINK};
+  return judge_(transfer_.NonData(block, kBlockLength, timeout_));
+}
+
+int BridgeChip::DataIn(unsigned char operation, unsigned char length, Bytes& data) {
+  unsigned char block[kBlockLength] = {operation, 0, 0, 0, length, 0};
+  return judge_(transfer_.DataIn(block, kBlockLength, data, timeout_));
+}
+
+int BridgeChip::DataOut(unsigned char operation, const Bytes& data) {
+  unsigned char block[kBlockLength] = {operation};
+  return judge_(transfer_.DataOut(block, kBlockLength, data, timeout_));
+}

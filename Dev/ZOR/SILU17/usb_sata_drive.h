@@ -1,0 +1,148 @@
+// The portable drives with a SATA drive behind a USB bridge.
+//
+// The drive is asked through its SMART logs: pages of 512 bytes at addresses of the maker's own. It
+// judges every password itself, and aborts a command that it refuses. Two protocols are in the
+// field:
+//   - legacy: passwords travel as they are, the secure area by a vendor command;
+//   - log: a password to be checked travels as a salted digest, the secure area through SMART logs,
+//     each chunk with a proof.
+// A new password travels as it is in both.
+//
+// Each group of operations has a file of its own, usb_sata_*.cpp.
+
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <type_traits>
+
+#include "Dev/ZOR/DeviceObjects/secure_area.h"
+#include "Dev/ZOR/ZORCommon/ata_drive_data.h"
+#include "Dev/ZOR/ZORCommon/portable_ssd.h"
+#include "Dev/ZOR/ZORCommon/transfer.h"
+
+class BridgeChip;
+
+class ZOR_UsbAtaWithSAT : public ISIL_PortableSSD {
+ public:
+  using Bytes = std::vector<unsigned char>;
+
+  // Takes both transfers over.
+  ZOR_UsbAtaWithSAT(IAtaXfer* ataXfer, IScsiXfer* scsiXfer);
+
+  void Release() override { delete this; }
+
+  int Init(bool fingerprintCapable) override;
+  int InitTCGDevice() override;
+  int CheckStatus() override;
+
+  int ValidatePassword(const std::string& password) override;  // legacy: only of a locked drive
+  int Unlock(const std::string& password) override;
+  int SetPassword(const std::string& password) override;
+  int DeletePassword(const std::string& password) override;
+  int ChangePassword(const std::string& oldPassword, const std::string& newPassword) override;
+  int SetMasterUserName(const std::string& name, const std::string& password) override;
+  int SetMasterUserNameWithoutPassword(const std::string& name) override;
+
+  int ShadowAreaBegin(unsigned long size, bool write) override;
+  int ShadowAreaWrite(unsigned long offset, Bytes& chunk) override;
+  int ShadowAreaEnd() override;
+  int ShadowAreaFinish(Bytes& version, Bytes& trailer) override;
+  int ShadowAreaVerify(unsigned long size) override;
+
+  int FirmwareImageDownload(Bytes& chunk, unsigned long offset) override;
+  int FirmwareImageCommit() override;
+  int GetRbuf(unsigned int& value) override;
+
+  int GetBridgeASICType(unsigned short& type) override;
+  int ReadBridgeConfig(BridgeConfig_ASMedia& config) override;
+  int WriteBridgeConfig(BridgeConfig_ASMedia& config) override;
+  int WriteBridgeFirmware(Bytes& image) override;
+  int Relink() override;
+
+  int GetRandomKey(unsigned long long& key) override;
+  int FactoryReset(unsigned long long key) override;  // log protocol only
+
+  unsigned char GetMode() const override;
+  const char* GetMasterUserName() const override;
+  unsigned int GetSAreaVersion() const override;
+  bool IsShadowImageValid() const override;
+  std::string GetModelNumber() const override;
+  std::string GetFirmware() const override;
+  std::string GetSerialNumber() const override;
+  unsigned long long GetChunkSize() const override;
+
+  // What these drives don't have.
+  int BeginToEnrollFingerprint(unsigned int slot) override;
+  int GetFingerprintStatus(unsigned int slot, bool& enrolled) override;
+  int GetFingerprintEnrollStatus(eFP_Status& status) override;
+  int CancelToEnrollFingerprint() override;
+  int RemoveFingerprint(unsigned int slot) override;
+  int SetFingerprintInfo(unsigned int slot, const std::string& name) override;
+  unsigned char GetFingerprintCount() const override;
+  const char* GetFingerprintName(unsigned int slot) const override;
+  int Lock(const std::string& password) override;
+  int Revert(std::string psid) override;
+  int CheckPSID(const std::string& psid) override;
+  int SecureErase() override;
+
+  // The digest by which the log protocol knows a password: 32 bytes, to be wiped after use. False
+  // when the drive gives no salt or the password is too long.
+  bool GetHashedPassword(const std::string& password, Bytes& digest);
+
+ protected:
+  // Ends an operation: the text is logged, the result is its answer.
+  struct Refusal {
+    std::wstring text;
+    int result = eResult_Failed;
+  };
+
+  // What it means that the drive aborted a command. Drives refuse wrong passwords in this way, and
+  // whatever doesn't fit their state.
+  enum class Abort { kRefusal, kError };
+
+  // Runs an operation's body, which answers for itself or, when it returns nothing, 1. What it
+  // throws is logged under the operation's name, but for a refusal by the drive.
+  template <class Body>
+  static int Guarded(const char* operation, Body body, Abort abort = Abort::kRefusal) {
+    if constexpr (std::is_void_v<decltype(body())>) {
+      return Run(
+          operation, [&] { return body(), eResult_Done; }, abort);
+    } else {
+      return Run(operation, body, abort);
+    }
+  }
+
+  // Each command runs on a transfer of its own.
+  IAtaXfer* NewTransfer() const { return ataXfer_->Clone(); }
+
+ private:
+  enum Protocol { kLegacy, kLog };
+
+  static int Run(const char* operation, const std::function<int()>& body, Abort abort);
+
+  // One page of a SMART log. Both throw `ZORCommandsLExcept`.
+  Bytes ReadLog(uint8_t log) const;
+  void WriteLog(uint8_t log, const PortablePage& page) const;
+
+  // A password that the drive is to check, in the form of its protocol; in a page with nothing
+  // else.
+  void PutProof(PortablePage& page, PageField field, const std::string& password);
+  PortablePage ProofPage(const std::string& password);
+
+  void SendLegacyControl(const PortablePage& page) const;
+  void WriteWithProof(Bytes& chunk);
+
+  BridgeChip Bridge() const;
+
+  const Owned<IAtaXfer> ataXfer_;
+  const Owned<IScsiXfer> scsiXfer_;
+  std::optional<SecureAreaKey> secureAreaKey_;  // once it was needed
+
+  // What the last `CheckStatus` found.
+  Bytes status_;
+  std::string masterUserName_;
+  std::string rbuf_;
+  IATAIdentifyDevice::IdentifyData identity_;
+  Protocol protocol_ = kLegacy;
+};
