@@ -50,7 +50,7 @@ function(add_deliverable name)
   else()
     add_library(${name} SHARED ${D_SOURCES})
     set_target_properties(${name} PROPERTIES PREFIX lib SUFFIX .dylib)
-    target_link_options(${name} PRIVATE -Wl,-Bsymbolic)
+    target_link_options(${name} PRIVATE -Wl,-Bsymbolic -Wl,--no-undefined)
     set(runpath "$ORIGIN")
   endif()
   set_target_properties(${name} PROPERTIES
