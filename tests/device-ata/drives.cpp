@@ -7,9 +7,11 @@
 
 #include "Dev/ZOR/ZORCommon/interface_ids.h"
 #include "service.h"
+#include "tests/support/log_records.h"
 
 namespace {
 
+using testing::Contains;
 using testing::Each;
 
 const std::vector<std::string> kBothRoads = {"sata", "usb-sata"};
@@ -155,6 +157,20 @@ TEST(SataDrives, SelfTests) {
     EXPECT_EQ(log[2].testType, ISILDevSmartSelfTest::TYPE_SHORT);
     EXPECT_EQ(log[2].status, 0);
     EXPECT_EQ(log[2].lifeTimestamp, 100);
+  }
+}
+
+// A refusal is a result and a record, each plug-in's under its own word.
+TEST(SataDrives, RefusalIsLogged) {
+  const Service service({"sata", "usb-sata"});
+  for (const auto& drive : kBothRoads) {
+    control::Run({"fault", "drive.ata", drive, "match=b0d4", "error=4"});
+    const auto test = service.Make<ISILDevSmartSelfTest>(drive, kInterfaceDevSmartSelfTest);
+    EXPECT_EQ(test->AbortTest(), DEV_FAILED);
+    const std::string module = drive == "sata" ? "SILA10" : "SILU10";
+    EXPECT_THAT(
+        LogRecords(),
+        Contains("4 " + module + " AbortTest: ZORCommands Exception, code: 10, system err: 0"));
   }
 }
 

@@ -1,5 +1,7 @@
 #include "Dev/ZOR/DeviceObjects/ata_self_test.h"
 
+#include <algorithm>
+
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/DeviceObjects/frame.h"
 

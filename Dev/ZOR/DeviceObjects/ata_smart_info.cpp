@@ -1,6 +1,5 @@
 #include "Dev/ZOR/DeviceObjects/ata_smart_info.h"
 
-#include <algorithm>
 #include <iterator>
 #include <numeric>
 
