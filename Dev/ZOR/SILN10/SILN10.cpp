@@ -1,6 +1,10 @@
 // The plug-in of NVMe drives on the machine's own buses.
 
 #include "Dev/Foun/export.h"
+#include "Dev/ZOR/DeviceObjects/nvme_authentication.h"
+#include "Dev/ZOR/DeviceObjects/nvme_firmware_update.h"
+#include "Dev/ZOR/DeviceObjects/nvme_identity.h"
+#include "Dev/ZOR/DeviceObjects/nvme_smart_info.h"
 #include "Dev/ZOR/ZORCommon/interface_ids.h"
 #include "Dev/ZOR/ZORCommon/plugin.h"
 #include "Dev/ZOR/ZORCommon/transfer_factories.h"
@@ -47,7 +51,34 @@ class N00Fact : public ZORObjFactBase {
   Owned<INVMeDevIndexDetail> detail_;  // reads the index of each request; null: nothing is made
 };
 
-const std::vector<N00Fact::KindRoute> N00Fact::kRoutes = {};
+const std::vector<N00Fact::KindRoute> N00Fact::kRoutes = {
+    {kInterfaceDevInfo,
+     {NVME_PT_NATIVE, NVME_PT_TRANSLATED},
+     &N00Fact::On<&N00Fact::Translation, ZORDevInfoSNTMac>},
+    {kInterfaceDevInfo, {NVME_PT_NONE}, &N00Fact::On<&N00Fact::Translation, ZORDevInfoSCSI>},
+    {kInterfaceDevInfo, {NVME_PT_NATIVE_3}, &N00Fact::On<&N00Fact::Native, ZORDevInfoNVMe>},
+
+    {kInterfaceDevSsdAuth,
+     {NVME_PT_NATIVE, NVME_PT_TRANSLATED},
+     &N00Fact::On<&N00Fact::Translation, ZORDevSSDAuthNVMe>},
+    {kInterfaceDevSsdAuth,
+     {NVME_PT_NATIVE_3},
+     &N00Fact::On<&N00Fact::Native, ZORDevSSDAuthNVMeIOCTL>},
+
+    {kInterfaceDevFwUpdate,
+     {NVME_PT_TRANSLATED},
+     &N00Fact::On<&N00Fact::Translation, ZORDevFWUpdateInbox>},
+    {kInterfaceDevFwUpdate,
+     {NVME_PT_NATIVE, NVME_PT_NATIVE_3},
+     &N00Fact::On<&N00Fact::Native, ZORDevFWUpdateNVMe>},
+
+    {kInterfaceDevSmartInfo,
+     {NVME_PT_NATIVE, NVME_PT_NATIVE_3},
+     &N00Fact::On<&N00Fact::Native, ZORDevSmartNVMe>},
+    {kInterfaceDevSmartInfo,
+     {NVME_PT_TRANSLATED},
+     &N00Fact::On<&N00Fact::Translation, ZORDevSmartSNTMac>},
+};
 
 bool N00Fact::Init() {
   if (!GetControl(kModule, L"NVMe", SILNX_CreateCtrl, nvme_)) return false;

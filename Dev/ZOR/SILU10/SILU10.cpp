@@ -4,6 +4,11 @@
 #include "Dev/ZOR/DeviceObjects/ata_authentication.h"
 #include "Dev/ZOR/DeviceObjects/ata_factory.h"
 #include "Dev/ZOR/DeviceObjects/ata_self_test.h"
+#include "Dev/ZOR/DeviceObjects/cards.h"
+#include "Dev/ZOR/DeviceObjects/nvme_authentication.h"
+#include "Dev/ZOR/DeviceObjects/nvme_firmware_update.h"
+#include "Dev/ZOR/DeviceObjects/nvme_identity.h"
+#include "Dev/ZOR/DeviceObjects/nvme_smart_info.h"
 #include "Dev/ZOR/ZORCommon/index_detail.h"
 #include "Dev/ZOR/ZORCommon/interface_ids.h"
 #include "Dev/ZOR/ZORCommon/plugin.h"
@@ -66,11 +71,17 @@ class U00Fact : public ZORObjFactBase {
   bool BridgedIdentity(void** object, const ISILCDevIndex& index);
   bool BridgedSmart(void** object, const ISILCDevIndex& index);
 
+  bool CardIdentity(void** object, const ISILCDevIndex& index);
+
   Owned<IUsbLibCtrl> usb_{new NullUsbLibCtrl};
   Owned<IAtaLibCtrl> ata_;
   Owned<IScsiLibCtrl> scsi_;
   Owned<INVMeLibCtrl> nvme_;
 };
+
+const std::vector<DeviceInterface::eIntfType> kCards = {DeviceInterface::SD_CARD_USB_READER,
+                                                        DeviceInterface::USB_FLASH_DRIVE,
+                                                        DeviceInterface::SD_CARD_SD_HOST};
 
 const std::vector<Route<U00Fact>> U00Fact::kRoutes = {
     // Drives behind USB-SATA bridges.
@@ -84,10 +95,34 @@ const std::vector<Route<U00Fact>> U00Fact::kRoutes = {
      {DeviceInterface::USB_SATA},
      &U00Fact::On<&U00Fact::Ata, ZORUsbAtaDevSmartExeOffLine>},
 
-    // Drives behind USB-NVMe bridges, and NVMe cards in a reader.
+    // Drives behind USB-NVMe bridges.
+    {kInterfaceDevInfo,
+     {DeviceInterface::USB_NVME},
+     &U00Fact::On<&U00Fact::Scsi, ZORUsbNVMeDevInfoSNTVU>},
+    {kInterfaceDevSsdAuth,
+     {DeviceInterface::USB_NVME},
+     &U00Fact::On<&U00Fact::Translation, ZORUsbNVMeDevAuthSNT>},
+    {kInterfaceDevSmartInfo,
+     {DeviceInterface::USB_NVME},
+     &U00Fact::On<&U00Fact::Scsi, ZORUsbNVMeDevSmartSNTVU>},
+
+    // NVMe cards in a reader. For two of the objects the answer is true also without a transfer.
+    {kInterfaceDevInfo,
+     {DeviceInterface::USB_NVME_SD_CARD},
+     &U00Fact::On<&U00Fact::Tunnel, SILUDevInfoNVMe, true>},
+    {kInterfaceDevSsdAuth,
+     {DeviceInterface::USB_NVME_SD_CARD},
+     &U00Fact::On<&U00Fact::Tunnel, SILUDevSSDAuthNVMe, true>},
+    {kInterfaceDevSmartInfo,
+     {DeviceInterface::USB_NVME_SD_CARD},
+     &U00Fact::On<&U00Fact::Tunnel, SILUDevSmartNVMe>},
+    {kInterfaceDevFwUpdate,
+     {DeviceInterface::USB_NVME_SD_CARD},
+     &U00Fact::On<&U00Fact::Tunnel, SILUDevFWUpdateNVMe>},
 
     // Memory cards and flash drives.
-
+    {kInterfaceDevInfo, kCards, &U00Fact::CardIdentity},
+    {kInterfaceDevSsdAuth, kCards, &U00Fact::On<&U00Fact::RawDisk, ZORDevAuthSDCAndUFD>},
 };
 
 bool U00Fact::Init() {
@@ -120,6 +155,10 @@ bool U00Fact::BridgedIdentity(void** object, const ISILCDevIndex& index) {
 
 bool U00Fact::BridgedSmart(void** object, const ISILCDevIndex& index) {
   return MakeAtaSmartInfo(kModule, *ata_, index, object);
+}
+
+bool U00Fact::CardIdentity(void** object, const ISILCDevIndex& index) {
+  return MakeOn<ZORDevInfoSDCAndUFD>(kModule, RawDisk(index), object, false, index);
 }
 
 bool U00Fact::_CreateScannerImp(ISILCScanner** scanner) {

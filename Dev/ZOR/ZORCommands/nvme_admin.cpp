@@ -51,7 +51,10 @@ NVMeCQE SendNVMeAdmin(INVMeXfer& transfer, const NVMeAdminCommandSet& command, c
 }
 
 void CheckNVMeCompletion(const NVMeCQE& completion, const NVMeReport& report) {
-  if (completion.Ok()) return;
+  if (!completion.Ok()) RefuseNVMeCompletion(completion, report);
+}
+
+void RefuseNVMeCompletion(const NVMeCQE& completion, const NVMeReport& report) {
   const NVMeRefusalText& text = *report.refusal;
   TP_LOG_AS(report.operation, text.module, Failure,
             text.beforeType << completion.SCT << text.beforeCode << completion.SCC

@@ -51,3 +51,6 @@ NVMeCQE SendNVMeAdmin(INVMeXfer& transfer, const NVMeAdminCommandSet& command, c
 
 // Throws unless the drive has carried the command out.
 void CheckNVMeCompletion(const NVMeCQE& completion, const NVMeReport& report);
+
+// Throws, for commands whose success looks different.
+[[noreturn]] void RefuseNVMeCompletion(const NVMeCQE& completion, const NVMeReport& report);

@@ -14,11 +14,13 @@ void NVMeFwDownload::DownloadFWImg(uint32_t size, uint32_t offset, const uint8_t
                       report);
 }
 
-void NVMeFwActivateSDXC::ActivateFW(uint32_t slot) {
-  constexpr uint32_t kReplaceAndUseAtOnce = 3 << 3;
+void NVMeFwActivation::ActivateFW(uint32_t slot) {
   NVMeAdminCommandSet command;
   command.OPC = 0x10;
-  command.CDW10 = (slot & 7) | kReplaceAndUseAtOnce;
-  const NVMeReport report{__func__};
-  CheckNVMeCompletion(SendNVMeAdmin(*transfer_, command, {}, report), report);
+  command.CDW10 = (slot & 7) | kind_.use << 3;
+  NVMeReport report{__func__};
+  report.tellsResults = kind_.tellsResults;
+  const NVMeCQE completion = SendNVMeAdmin(*transfer_, command, {}, report);
+  if (completion.SCT == kind_.agreedType && completion.SCC == kind_.agreedCode) return;
+  RefuseNVMeCompletion(completion, report);
 }

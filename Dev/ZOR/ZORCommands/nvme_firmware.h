@@ -1,4 +1,4 @@
-// Firmware for NVMe drives that take it piece by piece and use it without a reset.
+// Firmware for NVMe drives: the image goes piece by piece, then the drive is told to use it.
 
 #pragma once
 
@@ -18,14 +18,41 @@ class NVMeFwDownload {
   Owned<INVMeXfer> transfer_;
 };
 
-class NVMeFwActivateSDXC {
+// Puts the downloaded image into a slot. Drives differ in when they use it, and in what they answer
+// when they agree.
+class NVMeFwActivation {
  public:
-  explicit NVMeFwActivateSDXC(INVMeXfer* transfer) : transfer_(transfer) {}  // takes it over
-
-  // Puts the downloaded image into the slot and into use. Throws `NVMeCmdException`, also when the
-  // drive asks for a reset.
+  // Throws `NVMeCmdException`, also when the drive agrees otherwise than its kind does.
   void ActivateFW(uint32_t slot);
 
+ protected:
+  enum Use : uint32_t { AFTER_RESET = 1, AT_ONCE = 3 };
+  struct Kind {
+    Use use;
+    uint32_t agreedType, agreedCode;  // status of the completion
+    bool tellsResults;                // whether the exception tells the transfer's results apart
+  };
+
+  NVMeFwActivation(INVMeXfer* transfer, const Kind& kind) : transfer_(transfer), kind_(kind) {}
+
  private:
-  Owned<INVMeXfer> transfer_;
+  const Owned<INVMeXfer> transfer_;
+  const Kind kind_;
+};
+
+// All three take their transfer over.
+class NVMeFwActivate : public NVMeFwActivation {  // drives below NVMe 1.3: "needs a reset"
+ public:
+  explicit NVMeFwActivate(INVMeXfer* transfer)
+      : NVMeFwActivation(transfer, {AFTER_RESET, 1, 0x0B, true}) {}
+};
+class NVMeFwActivateTarnel : public NVMeFwActivation {  // drives from NVMe 1.3 on
+ public:
+  explicit NVMeFwActivateTarnel(INVMeXfer* transfer)
+      : NVMeFwActivation(transfer, {AFTER_RESET, 0, 0, true}) {}
+};
+class NVMeFwActivateSDXC : public NVMeFwActivation {  // cards
+ public:
+  explicit NVMeFwActivateSDXC(INVMeXfer* transfer)
+      : NVMeFwActivation(transfer, {AT_ONCE, 0, 0, false}) {}
 };

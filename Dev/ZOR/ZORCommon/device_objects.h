@@ -22,6 +22,7 @@
 // Answers of `Execute` and the operations like it. Callers treat every value but 1 as failure.
 enum eDevResult : int32_t {
   DEV_OK = 1,
+  DEV_NO_DATA = 2,  // cards, flash drives and portable NVMe drives: no usable answer
   DEV_STD_EXCEPTION = 5,
   DEV_FAILED = 6,  // the drive or the road to it refused, or the inputs were refused unsent
 

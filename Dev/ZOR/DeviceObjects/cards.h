@@ -1,0 +1,55 @@
+// The maker's memory cards and flash drives: who they are, and proof that they are genuine.
+//
+// A card tells both only in health-report mode, in which its owner's files are out of reach. It is
+// taken out of the mode again on every path.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "Dev/ZOR/DeviceObjects/device_info.h"
+#include "Dev/ZOR/ZORCommon/device_index.h"
+#include "Dev/ZOR/ZORCommon/transfer.h"
+
+// Its current "SATA mode" says how worn the card is: 1 in use, 2 beyond its limit, 3 both.
+class Card : public DriveIdentity {
+ public:
+  Card(const wchar_t* module, Owned<IGenericXfer> transfer, const ISILCDevIndex& index);
+
+  int Execute();
+
+  static std::string _ConvertDateToFWRev(uint32_t date);
+  static std::string _getModelName(const std::string& usbProduct);
+
+ private:
+  int _ExecuteImp();
+
+  const wchar_t* const module_;
+  const Owned<IGenericXfer> transfer_;
+  const bool isFlashDrive_;
+};
+
+using ZORDevInfoSDCAndUFD = DeviceInfo<Card>;
+
+// The challenge stands in bytes 32 to 63, the answer comes into bytes 0 to 31. A payload that is
+// shorter is refused unsent.
+class ZORDevAuthSDCAndUFD : public ISILDevSSDAuth {
+ public:
+  ZORDevAuthSDCAndUFD(const wchar_t* module, Owned<IGenericXfer> transfer)
+      : module_(module), transfer_(std::move(transfer)) {}
+
+  void Release() override { delete this; }
+  int Execute() override;
+  const std::vector<unsigned char>& GetPayload() override { return payload_; }
+  void SetPayload(const std::vector<unsigned char>& challenge) override { payload_ = challenge; }
+
+ private:
+  int _ExecuteImp();
+
+  const wchar_t* const module_;
+  const Owned<IGenericXfer> transfer_;
+  std::vector<unsigned char> payload_;
+};
