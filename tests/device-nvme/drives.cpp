@@ -1,0 +1,224 @@
+// What the objects say and do on the modelled NVMe drives, memory cards and flash drives.
+
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <map>
+
+#include "Dev/Foun/json.h"
+#include "Dev/ZOR/ZORCommon/interface_ids.h"
+#include "tests/device-ata/service.h"
+
+namespace {
+
+using testing::Each;
+using testing::HasSubstr;
+
+const std::vector<std::string> kNvme = {"system", "thunderbolt", "usb-nvme", "sd-express"};
+
+std::string Text(const char* text) { return text ? text : "null"; }
+
+// ---- Who a drive is ----
+
+TEST(NvmeDrives, Identity) {
+  const Service service(kNvme);
+  for (const auto& drive : kNvme) {
+    SCOPED_TRACE(drive);
+    const bool isCard = drive == "sd-express", isPortable = drive == "usb-nvme";
+    control::Run({"drive", drive, "model=Orvenda Test 9", "firmware=REV00042", "rbuf=12345678",
+                  "orText=Further", "bridge=18052a", "sectorSize=4096", "hmb=1"});
+    const auto info = service.Make<ISILDevInfo>(drive, kInterfaceDevInfo);
+    EXPECT_EQ(Text(info->GetMN()), isPortable ? "" : "null");
+    EXPECT_EQ(info->GetSectorSize(), isPortable ? 1 : 0);
+    ASSERT_EQ(info->Execute(), DEV_OK);
+    EXPECT_STREQ(info->GetMN(), "Orvenda Test 9");
+    EXPECT_STREQ(info->GetFR(), "REV00042");
+    EXPECT_STREQ(info->GetManufacturer(), "Orvenda");
+    EXPECT_STREQ(info->GetORV(), "Further");
+    EXPECT_EQ(Text(info->GetRB()), isPortable ? "12345678" : "null");
+    EXPECT_EQ(info->GetSN(), control::Run({"drive", drive})["options"]["serial"].asString());
+    EXPECT_EQ(info->GetSectorSize(), 4096);
+    const auto sectors = control::Run({"drive", drive})["options"]["sectors"].asString();
+    EXPECT_EQ(info->GetMaxLba(), std::stoull(sectors) / 8);
+    EXPECT_NE(info->IsTypeSSD(), isCard);
+    EXPECT_NE(info->IsTrimSupported(), isCard);
+    EXPECT_EQ(info->IsHMBSupported(), !isCard && !isPortable);
+    EXPECT_EQ(info->GetNvmeStd(), isCard || isPortable ? 0 : 1.3);
+    EXPECT_STREQ(info->GetBBVersion(), isPortable ? "18052a" : "");
+  }
+  control::Run({"fault", "drive.scsi", "usb-nvme", "match=e407", "key=5", "asc=32"});
+  EXPECT_STREQ(service.Make<ISILDevInfo>("usb-nvme", kInterfaceDevInfo)->GetBBVersion(), "");
+}
+
+TEST(Cards, Identity) {
+  const Service service({"sd-card", "flash"});
+  const struct {
+    const char *drive, *options, *model, *firmware;
+    int mode;
+  } cases[] = {
+      {"sd-card", "code=J", "Orvenda SD Teva", "Patch_03", 0},
+      {"sd-card", "code=S", "Orvenda microSD Sentry", "V0315A00", 0},
+      {"sd-card", "code=?", "Orvenda SD Card", "Patch_03", 0},
+      {"sd-card", "patch=!", "Orvenda SD Card", "N/A", 0},
+      {"flash", "code=J", "Orvenda Flash Drive Tovan", "N/A", 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.options);
+    control::Run({"drive", c.drive, c.options});
+    const auto info = service.Make<ISILDevInfo>(c.drive, kInterfaceDevInfo);
+    EXPECT_STREQ(info->GetManufacturer(), "");
+    ASSERT_EQ(info->Execute(), DEV_OK);
+    EXPECT_STREQ(info->GetManufacturer(), "orvenda");
+    EXPECT_STREQ(info->GetMN(), c.model);
+    EXPECT_STREQ(info->GetFR(), c.firmware);
+    EXPECT_EQ(info->GetCurrentSataMode(), c.mode);
+    const auto sectors = control::Run({"drive", c.drive})["options"]["sectors"].asString();
+    EXPECT_EQ(info->GetMaxLba(), std::stoull(sectors));
+    EXPECT_EQ(info->GetSectorSize(), 512);
+    EXPECT_FALSE(control::Run({"drive", c.drive})["health"].asBool());
+  }
+  const auto info = service.Make<ISILDevInfo>("sd-card", kInterfaceDevInfo);
+  ASSERT_EQ(info->Execute(), DEV_OK);
+  EXPECT_THAT(info->GetSN(), testing::MatchesRegex("[0-9A-F]{8}( [0-9A-F]{8}){3}"));
+}
+
+// ---- How it is ----
+
+TEST(NvmeDrives, Health) {
+  const Service service(kNvme);
+  for (const auto& drive : kNvme) {
+    SCOPED_TRACE(drive);
+    control::Run({"drive", drive, "temperature=51", "written=2500", "cycles=7", "smart.3=19"});
+    const auto smart = service.Make<ISILDevSMARTInfo>(drive, kInterfaceDevSmartInfo);
+    std::string first;
+    for (int run = 1; run <= 3; ++run) {
+      ASSERT_EQ(smart->Execute(), DEV_OK);
+      EXPECT_EQ(smart->GetTemperatureCelsius(), 51);
+      EXPECT_EQ(smart->GetTBW(), 3 * 512'000);
+      EXPECT_EQ(smart->GetPOC(), 7);
+      EXPECT_EQ(smart->GetHealthStatus(), ISILDevSMARTInfo::FAIR);
+      EXPECT_TRUE(smart->IsHealthFair());
+      EXPECT_EQ(smart->GetSmartCount(), 25);
+      // The counter of commands grows with each run.
+      std::string text = smart->GetSmartDataBuf();
+      if (run == 1) first = text;
+      EXPECT_EQ(text.size(), first.size()) << "run " << run;
+    }
+    char cell[32] = "";
+    smart->GetSmartStr(2, 3, cell, sizeof cell);
+    EXPECT_STREQ(cell, "FAIR");
+    EXPECT_THAT(smart->GetSmartDataBuf(),
+                HasSubstr(R"({"Byte":"2:1","Critical Param":"false",)"
+                          R"("Description":"Temperature (K)","Raw Data":"144","Status":"OK"})"));
+
+    // What a drive no longer says is gone.
+    control::Run({"drive", drive, "smart.3=100"});
+    ASSERT_EQ(smart->Execute(), DEV_OK);
+    EXPECT_FALSE(smart->IsHealthFair());
+    EXPECT_EQ(smart->GetHealthStatus(), ISILDevSMARTInfo::GOOD);
+  }
+}
+
+// ---- Proof of being genuine ----
+
+TEST(AllFamilies, GenuineOnesGiveTheSameAnswer) {
+  const Service service(
+      {"system", "thunderbolt", "usb-nvme", "sd-express", "sd-card", "flash", "system2"});
+  const auto answer = [&](const std::string& drive, unsigned char seed) {
+    const auto proof = service.Make<ISILDevSSDAuth>(drive, kInterfaceDevSsdAuth);
+    proof->SetPayload(Bytes(512, seed));
+    const int result = proof->Execute();
+    EXPECT_EQ(result == DEV_OK, drive != "system2") << drive;
+    Bytes payload = proof->GetPayload();
+    payload.resize(32);
+    return payload;
+  };
+  const Bytes genuine = answer("system", 1);
+  EXPECT_NE(answer("system", 2), genuine);
+  for (const char* drive : {"thunderbolt", "usb-nvme", "sd-express", "sd-card", "flash"}) {
+    EXPECT_EQ(answer(drive, 1), genuine) << drive;
+  }
+  EXPECT_NE(answer("system2", 1), genuine);
+  EXPECT_FALSE(control::Run({"drive", "sd-card"})["health"].asBool());
+}
+
+// ---- Firmware ----
+
+Bytes FileBytes(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return Bytes(std::istreambuf_iterator<char>(file), {});
+}
+
+struct Firmware {
+  Firmware(const std::string& revision, size_t size) {
+    const std::string path = testing::TempDir() + "/firmware-" + revision;
+    control::Run({"firmware", path, revision, std::to_string(size)});
+    image = FileBytes(path);
+    std::remove(path.c_str());
+  }
+  int SendTo(ISILDevFWUpdate& update) const {
+    update.SetFWFileBuffer(image.data());
+    update.SetFWFileSize(static_cast<unsigned>(image.size()));
+    return update.Execute();
+  }
+  Bytes image;
+};
+
+TEST(NvmeDrives, FirmwareUpdate) {
+  const Service service({"system", "sd-express"});
+  const Firmware firmware("NEW00001", 10000);  // two whole pieces and a part of one
+  for (const std::string drive : {"system", "sd-express"}) {
+    SCOPED_TRACE(drive);
+    const auto update = service.Make<ISILDevFWUpdate>(drive, kInterfaceDevFwUpdate);
+    const auto revision = [&] {
+      control::Reboot();
+      return control::Run({"drive", drive})["options"]["firmware"].asString();
+    };
+    const std::string old = revision();
+    for (const char* step : {"match=11", "match=11 skip=1", "match=11 skip=2", "match=10"}) {
+      std::vector<std::string> fault = {"fault", "drive.nvme", drive, "type=1", "code=7"};
+      std::istringstream words(step);
+      for (std::string word; words >> word;) fault.push_back(word);
+      control::Run(fault);
+      EXPECT_NE(firmware.SendTo(*update), DEV_OK) << step;
+      EXPECT_EQ(revision(), old) << step;
+    }
+    EXPECT_EQ(firmware.SendTo(*update), DEV_OK);
+    EXPECT_EQ(revision(), "NEW00001");
+    Bytes received = FileBytes(std::getenv("MAC_MACHINE") + ("/disks/" + drive + ".firmware"));
+    ASSERT_GE(received.size(), firmware.image.size());
+    EXPECT_THAT(Bytes(received.begin() + firmware.image.size(), received.end()), Each(0));
+    received.resize(firmware.image.size());
+    EXPECT_EQ(received, firmware.image);
+  }
+}
+
+// ---- Drives that leave ----
+
+TEST(AllFamilies, LeavingDuringAnyOperation) {
+  const std::vector<std::string> drives = {"thunderbolt", "usb-nvme", "sd-express", "sd-card",
+                                           "flash"};
+  const Service service(drives);
+  const Firmware firmware("NEW00001", 8192);
+  for (const auto& drive : drives) {
+    SCOPED_TRACE(drive);
+    const auto info = service.Make<ISILDevInfo>(drive, kInterfaceDevInfo);
+    const auto proof = service.Make<ISILDevSSDAuth>(drive, kInterfaceDevSsdAuth);
+    proof->SetPayload(Bytes(512));
+    const bool isNvme = drive.find("sd-card") && drive != "flash";
+    Owned<ISILDevSMARTInfo> smart;
+    if (isNvme) smart = service.Make<ISILDevSMARTInfo>(drive, kInterfaceDevSmartInfo);
+    Owned<ISILDevFWUpdate> update;
+    if (drive == "sd-express") {
+      update = service.Make<ISILDevFWUpdate>(drive, kInterfaceDevFwUpdate);
+    }
+    const auto leave = [&] { control::Run({"fault", "drive.gone", drive, "skip=1"}); };
+    leave();
+    EXPECT_NE(info->Execute(), DEV_OK);
+    EXPECT_NE(proof->Execute(), DEV_OK);
+    if (smart) EXPECT_NE(smart->Execute(), DEV_OK);
+    if (update) EXPECT_NE(firmware.SendTo(*update), DEV_OK);
+  }
+}
+
+}  // namespace
