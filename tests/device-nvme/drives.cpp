@@ -1,11 +1,12 @@
 // What the objects say and do on the modelled NVMe drives, memory cards and flash drives.
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
+#include <functional>
 #include <iterator>
-#include <map>
+#include <sstream>
 
-#include "Dev/Foun/json.h"
 #include "Dev/ZOR/ZORCommon/interface_ids.h"
 #include "tests/device-ata/service.h"
 
@@ -108,8 +109,8 @@ TEST(NvmeDrives, Health) {
     smart->GetSmartStr(2, 3, cell, sizeof cell);
     EXPECT_STREQ(cell, "FAIR");
     EXPECT_THAT(smart->GetSmartDataBuf(),
-                HasSubstr(R"({"Byte":"2:1","Critical Param":"false",)"
-                          R"("Description":"Temperature (K)","Raw Data":"144","Status":"OK"})"));
+                HasSubstr(R"j({"Byte":"2:1","Critical Param":"false",)j"
+                          R"j("Description":"Temperature (K)","Raw Data":"144","Status":"OK"})j"));
 
     // What a drive no longer says is gone.
     control::Run({"drive", drive, "smart.3=100"});
@@ -195,29 +196,35 @@ TEST(NvmeDrives, FirmwareUpdate) {
 
 // ---- Drives that leave ----
 
-TEST(AllFamilies, LeavingDuringAnyOperation) {
+// The first operation loses the drive on its way, the others find it gone.
+TEST(AllFamilies, DriveThatLeaves) {
   const std::vector<std::string> drives = {"thunderbolt", "usb-nvme", "sd-express", "sd-card",
                                            "flash"};
   const Service service(drives);
   const Firmware firmware("NEW00001", 8192);
-  for (const auto& drive : drives) {
-    SCOPED_TRACE(drive);
+  for (size_t i = 0; i < drives.size(); ++i) {
+    const std::string& drive = drives[i];
+    const bool isCard = drive == "sd-card" || drive == "flash";
     const auto info = service.Make<ISILDevInfo>(drive, kInterfaceDevInfo);
     const auto proof = service.Make<ISILDevSSDAuth>(drive, kInterfaceDevSsdAuth);
     proof->SetPayload(Bytes(512));
-    const bool isNvme = drive.find("sd-card") && drive != "flash";
+    std::vector<std::function<int()>> operations = {[&] { return info->Execute(); },
+                                                    [&] { return proof->Execute(); }};
     Owned<ISILDevSMARTInfo> smart;
-    if (isNvme) smart = service.Make<ISILDevSMARTInfo>(drive, kInterfaceDevSmartInfo);
+    if (!isCard) {
+      smart = service.Make<ISILDevSMARTInfo>(drive, kInterfaceDevSmartInfo);
+      operations.push_back([&] { return smart->Execute(); });
+    }
     Owned<ISILDevFWUpdate> update;
     if (drive == "sd-express") {
       update = service.Make<ISILDevFWUpdate>(drive, kInterfaceDevFwUpdate);
+      operations.push_back([&] { return firmware.SendTo(*update); });
     }
-    const auto leave = [&] { control::Run({"fault", "drive.gone", drive, "skip=1"}); };
-    leave();
-    EXPECT_NE(info->Execute(), DEV_OK);
-    EXPECT_NE(proof->Execute(), DEV_OK);
-    if (smart) EXPECT_NE(smart->Execute(), DEV_OK);
-    if (update) EXPECT_NE(firmware.SendTo(*update), DEV_OK);
+    std::rotate(operations.begin(), operations.end() - 1 - i % 2, operations.end());
+    control::Run({"fault", "drive.gone", drive, "skip=1"});
+    for (size_t n = 0; n < operations.size(); ++n) {
+      EXPECT_NE(operations[n](), DEV_OK) << drive << ", operation " << n;
+    }
   }
 }
 
