@@ -6,12 +6,24 @@ namespace {
 
 const std::string kWrong = "not the password";
 
+// What the drive shows of its content.
+std::vector<std::string> VolumesOf(const std::string& drive) {
+  std::vector<std::string> volumes;
+  for (const mac::Value& disk : control::Run({"show", "disks"}).items()) {
+    if (disk["drive"].asString() == drive && disk["volume"].exists()) {
+      volumes.push_back(disk["volume"].asString());
+    }
+  }
+  return volumes;
+}
+
 class Password : public testing::TestWithParam<std::string> {};
 
 TEST_P(Password, ProtectsTheDriveUntilItIsRemoved) {
   const std::string drive = GetParam();
   const ServiceOn mac({drive});
   control::Run({"drive", drive, "mode=0"});
+  const std::vector<std::string> content = VolumesOf(drive);
 
   EXPECT_EQ(Found(drive)->CheckStatus(), 1) << "no ComID known yet";
   Portable fresh = Found(drive);
@@ -27,12 +39,14 @@ TEST_P(Password, ProtectsTheDriveUntilItIsRemoved) {
   control::Run({"detach", drive});
   control::Run({"attach", drive});
   ASSERT_EQ(ModeOf(drive), ISIL_PortableSSD::eMode_Locked);
+  EXPECT_THAT(VolumesOf(drive), testing::IsEmpty());
   EXPECT_EQ(Opened(drive)->ValidatePassword(kWrong), 2);
   EXPECT_EQ(Opened(drive)->Unlock(kWrong), 2);
   EXPECT_EQ(ModeOf(drive), ISIL_PortableSSD::eMode_Locked);
   EXPECT_EQ(Opened(drive)->ValidatePassword("first"), 1);
   EXPECT_EQ(Opened(drive)->Unlock("first"), 1);
   control::Run({"relink", drive, "0"});
+  EXPECT_EQ(VolumesOf(drive), content);
   EXPECT_EQ(ModeOf(drive), ISIL_PortableSSD::eMode_Unlocked);
 
   EXPECT_EQ(Opened(drive)->ChangePassword(kWrong, "second"), 2);

@@ -34,11 +34,14 @@ TEST(SecureArea, IsValidOnlyWhenTheDriveTookEveryPart) {
       {"finish", {"match=B5FD0003", "skip=2"}},
   };
   for (const auto& c : cases) {
-    control::Run({"drive", kDrive, "mode=2", "area=7"});
-    ASSERT_EQ(Opened(kDrive)->GetSAreaVersion(), 7u);
-    Fault({"drive.scsi", kDrive, "key=5", "asc=0x24"}, c.fault);
-    EXPECT_EQ(WriteImage(*Opened(kDrive)), 2) << c.name;
-    EXPECT_FALSE(Opened(kDrive)->IsShadowImageValid()) << c.name;
+    for (const char* refusal : {"key=5", "status=8"}) {  // the second says nothing else
+      SCOPED_TRACE(c.name + std::string(", ") + refusal);
+      control::Run({"drive", kDrive, "mode=2", "area=7"});
+      ASSERT_EQ(Opened(kDrive)->GetSAreaVersion(), 7u);
+      Fault({"drive.scsi", kDrive, refusal}, c.fault);
+      EXPECT_EQ(WriteImage(*Opened(kDrive)), 2);
+      EXPECT_FALSE(Opened(kDrive)->IsShadowImageValid());
+    }
   }
   EXPECT_EQ(WriteImage(*Opened(kDrive)), 1);
   EXPECT_TRUE(Opened(kDrive)->IsShadowImageValid());

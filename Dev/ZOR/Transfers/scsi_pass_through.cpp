@@ -43,7 +43,15 @@ int DriverScsiXfer::Send(const unsigned char* cdb, unsigned long cdbLength,
       MacDriverUtility::SendSCSIcmd(entryId_, cdb, static_cast<unsigned char>(cdbLength),
                                     noData ? nullptr : const_cast<unsigned char*>(data.data()),
                                     data.size(), direction, timeout, sense, sizeof sense, &status);
-  if (result == MacDriverUtility::COMPLETED) std::copy(sense, std::end(sense), sense_);
+  if (result != MacDriverUtility::COMPLETED) return result;
+
+  // A refusal that comes without sense data, as from a busy drive, must not pass for an agreement.
+  constexpr unsigned char kFixedFormat = 0x70, kAbortedCommand = 0x0B;
+  if (status != 0 && sense[0] == 0) {
+    sense[0] = kFixedFormat;
+    sense[2] = kAbortedCommand;
+  }
+  std::copy(sense, std::end(sense), sense_);
   return result;
 }
 
