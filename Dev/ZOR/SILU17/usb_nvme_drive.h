@@ -15,13 +15,17 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "Dev/ZOR/SILU17/com_packet.h"
 #include "Dev/ZOR/SILU17/module.h"
 #include "Dev/ZOR/SILU17/scoped_session.h"
 #include "Dev/ZOR/ZORCommon/errors.h"
+#include "Dev/ZOR/ZORCommon/nvme_records.h"
 #include "Dev/ZOR/ZORCommon/portable_ssd.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
+
+class BridgeChip;
 
 // What level-0 discovery says of a drive's security.
 struct TCGLevel0Info {
@@ -150,9 +154,12 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
     uint32_t length = 0;
   };
 
-  // Runs an operation's body. An exception ends here, logged under the operation's name.
+  // Runs an operation's body. An exception ends here, logged under the operation's name; a standard
+  // one's text stands between `before` and `after`.
   template <class Body>
-  static int Guarded(const char* operation, Body body);
+  static int Guarded(const char* operation, Body body,
+                     const wchar_t* before = L"Unexpected std exception, what: ",
+                     const wchar_t* after = L"");
 
   // Of a command that has just been sent: the transfer's own result, but 13 instead of 1 when the
   // sense data says that it was refused.
@@ -210,10 +217,17 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   bool SetPins(ScopedSession& session, const Bytes& pin);  // of both administrators
   bool SetMode(ScopedSession& session, eMode mode, const wchar_t* failure);
 
-  // Logs that the drive's password and lock don't fit the operation; answers 2.
-  int UnexpectedStatus(const char* operation) const;
+  static Bytes AsBytes(const std::string& text) { return {text.begin(), text.end()}; }
+
+  // Runs an NVMe command, which may carry data to the drive. None when the bridge has refused a
+  // part of it.
+  std::optional<NVMeCQE> RunThroughBridge(const char* operation, const NVMeAdminCommandSet& command,
+                                          Bytes* data = nullptr);
+  BridgeChip Bridge();
 
   // Parts of single operations.
+  int ChangeLock(const char* operation, const std::string& password, eMode mode,
+                 std::initializer_list<Flag> flags);
   int TakeOwnership(const Bytes& msid, bool& isFresh);
   int GrantRights(const Bytes& msid);
   int ReadStatus();
@@ -242,12 +256,13 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
 };
 
 template <class Body>
-int ZOR_UsbNVMeWithTCG::Guarded(const char* operation, Body body) try {
+int ZOR_UsbNVMeWithTCG::Guarded(const char* operation, Body body, const wchar_t* before,
+                                const wchar_t* after) try {
   return body();
 } catch (const NVMeCmdException& e) {
   TP_LOG_AS(operation, kModule, Failure, L"NVMe Command Exception, errorCode: " << int{e.kind});
   return eResult_Failed;
 } catch (const std::exception& e) {
-  TP_LOG_AS(operation, kModule, Failure, L"Unexpected std exception, what: " << e.what());
+  TP_LOG_AS(operation, kModule, Failure, before << e.what() << after);
   return eResult_StdException;
 }

@@ -9,8 +9,6 @@
 
 namespace {
 
-std::vector<unsigned char> AsBytes(const std::string& text) { return {text.begin(), text.end()}; }
-
 // Nobody could present an empty password again: an empty credential is no credential.
 bool IsUsable(const char* operation, const std::string& newPassword) {
   if (newPassword.empty()) TP_LOG_AS(operation, kModule, Failure, L"The new password is empty");
@@ -57,36 +55,6 @@ int ZOR_UsbNVMeWithTCG::ValidatePassword(const std::string& password) {
                  L"Failed to begin the session, ret: ");
     return session.Finish();
   });
-}
-
-int ZOR_UsbNVMeWithTCG::Unlock(const std::string& password) {
-  constexpr char kOperation[] = "Unlock";
-  return Guarded(kOperation, [&]() -> int {
-    if (CheckStatus() != eResult_Done) {
-      TP_LOG_AS(kOperation, kModule, Failure, L"Failed to check the status");
-      return eResult_Failed;
-    }
-    if (!m_level0.mbrEnabled || m_level0.mbrDone) return UnexpectedStatus(kOperation);
-
-    ScopedSession session(this, kOperation);
-    session.Step(session.Begin(eUID::LockingSP, eUID::Admin1, AsBytes(password), true),
-                 L"Failed to begin the session, ret: ") &&
-        SetFlags(session, {{eUID::MBRControl, eColumn::Done, eToken::True,
-                            L"Failed to set MBR status as done."},
-                           {eUID::Locking_GlobalRange, eColumn::ReadLocked, eToken::False,
-                            L"Failed to unlock for read"},
-                           {eUID::Locking_GlobalRange, eColumn::WriteLocked, eToken::False,
-                            L"Failed to unlock for write"}}) &&
-        SetMode(session, eMode_Unlocked, L"Failed to set the mode");
-    return session.Finish();
-  });
-}
-
-int ZOR_UsbNVMeWithTCG::UnexpectedStatus(const char* operation) const {
-  TP_LOG_AS(operation, kModule, Failure,
-            L"Unexpected status, MBR " << (m_level0.mbrEnabled ? L"Enabled" : L"Disabled")
-                                       << (m_level0.mbrDone ? L", Unlocked" : L", Locked"));
-  return eResult_Failed;
 }
 
 int ZOR_UsbNVMeWithTCG::SetPassword(const std::string& password) {
