@@ -1,0 +1,142 @@
+// Formatting one partition. Which command does it, and what is left to do then, depends on the file
+// systems before and after and on the version of macOS: a table holds all ways.
+
+#include "Dev/CPL/HOSTOPS/disk_object.h"
+#include "Dev/CPL/HOSTOPS/new_volumes.h"
+#include "Dev/Foun/logger.h"
+#include "Dev/Foun/texts.h"
+
+namespace {
+
+enum class Finish {
+  SetAllocationSize,  // of the exFAT volume under the temporary name
+  ConvertToAPFS,      // the JHFS+ volume under the temporary name
+  EraseToExFAT,       // the same volume, then as SetAllocationSize
+  AwaitPartition,     // it is an APFS container now
+  AwaitContainer,     // it has its new volume
+};
+
+// What stands for the words of one call in a command of the table.
+constexpr char kPartition[] = "<partition>", kName[] = "<name>", kTemporary[] = "<temporary>";
+
+struct Way {
+  bool fromAPFS;
+  const wchar_t* fileSystem;
+  eCPLOSVersion newest;  // the last version that goes this way
+  Command command;
+  Finish finish;
+  const wchar_t* notFound;
+};
+
+const Way kWays[] = {
+    {false,
+     L"ExFAT",
+     macOSOther,
+     {"eraseVolume", "exfat", kTemporary, kPartition},
+     Finish::SetAllocationSize,
+     L"Failed to get updated volume list in Format"},
+    {false,
+     L"APFS",
+     macOS10_14,
+     {"eraseVolume", "jhfs+", kTemporary, kPartition},
+     Finish::ConvertToAPFS,
+     L"Failed to get JHFS+ partitions from updated volume list"},
+    {false,
+     L"APFS",
+     macOSOther,
+     {"eraseVolume", "apfs", kName, kPartition},
+     Finish::AwaitPartition,
+     L"Failed to mount back the APFS partition"},
+    {true,
+     L"ExFAT",
+     macOS10_15,
+     {"apfs", "deleteContainer", kPartition, kTemporary},
+     Finish::EraseToExFAT,
+     L"Failed to Find the mount point of JHFS+ partition"},
+    {true,
+     L"ExFAT",
+     macOSOther,
+     {"apfs", "deleteContainer", kPartition, "exfat", kTemporary, "0"},
+     Finish::SetAllocationSize,
+     L"Failed to Find the mount point of ExFAT partition"},
+    {true,
+     L"APFS",
+     macOS10_15,
+     {"apfs", "deleteContainer", kPartition, kTemporary},
+     Finish::ConvertToAPFS,
+     L"Failed to get JHFS+ partition from updated volume list"},
+    {true,
+     L"APFS",
+     macOSOther,
+     {"apfs", "deleteContainer", kPartition, "apfs", kName, "0"},
+     Finish::AwaitContainer,
+     L"Failed to mount back the APFS partition"},
+};
+
+const Way* FindWay(bool fromAPFS, const std::wstring& fileSystem, eCPLOSVersion version) {
+  for (const Way& way : kWays) {
+    if (way.fromAPFS == fromAPFS && way.fileSystem == fileSystem && version <= way.newest) {
+      return &way;
+    }
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
+                                     const std::wstring& currentFileSystem, unsigned int,
+                                     const std::string& partition, const std::wstring& name,
+                                     const std::wstring& fileSystem,
+                                     const std::wstring& allocationSize,
+                                     bool& allocationSizeSet) try {
+  auto failed = [](const wchar_t* text) {
+    TP_LOG_AS("FormatPartition", L"CPLDiskImplMac", Failure, text);
+    return false;
+  };
+  allocationSizeSet = true;
+  const Way* way = FindWay(currentFileSystem == L"APFS", fileSystem, _GetMacOSVersion());
+  if (!way || !IsDiskIdentifier(partition)) {
+    return failed(L"Executing Format Partition Command Failed");
+  }
+
+  NewExFatOrApfsPartition volume = {_CreateTempNameWithTime(), tp_strutils::WideToUTF8(name),
+                                    tp_strutils::WideToUTF8(allocationSize), ""};
+  Command command = way->command;
+  for (std::string& word : command) {
+    if (word == kPartition)
+      word = partition;
+    else if (word == kName)
+      word = volume.finalName;
+    else if (word == kTemporary)
+      word = volume.temporaryName;
+  }
+  if (!_RunDiskPartitionCommands(command)) {
+    return failed(L"Executing Format Partition Command Failed");
+  }
+
+  if (way->finish == Finish::AwaitPartition || way->finish == Finish::AwaitContainer) {
+    const bool inVolumeList = way->finish == Finish::AwaitContainer;
+    return _CheckIfApfsFound(partition, diskNumber, name, inVolumeList) || failed(way->notFound);
+  }
+  NewVolumes volumes = {volume};
+  if (!_GetExfatOrJHFSVolList(volumes, diskNumber, nullptr)) {
+    allocationSizeSet = way->finish == Finish::ConvertToAPFS;
+    return failed(way->notFound);
+  }
+  if (way->finish == Finish::ConvertToAPFS) {
+    return _ConvertJhfsToApfs(volumes) ||
+           failed(L"Failed to Format JHFS+ partition to APFS partition");
+  }
+  if (way->finish == Finish::EraseToExFAT &&
+      !_RunDiskPartitionCommands(
+          {"eraseVolume", "exfat", volume.finalName, volumes.front().device})) {
+    return failed(L"Failed to convert JHFS+ partition to ExFAT partition");
+  }
+  const bool finished = _CreateExfatVolWithAlocSize(volumes, allocationSizeSet);
+  if (!allocationSizeSet) failed(L"Failed to Set Allocation Unit Size to ExFAT partition");
+  return finished;
+} catch (const std::exception& error) {
+  TP_LOG(L"CPLDiskImplMac", Caught, L"Formatting a partition failed: " << error.what());
+  return false;
+}

@@ -1,0 +1,225 @@
+#include "Dev/CPL/HOSTOPS/new_volumes.h"
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+
+#include "Dev/CPL/HOSTOPS/disk_object.h"
+#include "Dev/Foun/logger.h"
+#include "Dev/Foun/texts.h"
+#include "mac/clock.h"
+#include "mac/process.h"
+
+using namespace std::chrono_literals;
+using tp_strutils::WideToUTF8;
+
+namespace {
+
+// Its exit status; none when it could not be started.
+std::optional<int> RunDiskUtility(const Command& command) {
+  mac::NSTask task;
+  task.launchPath = "/usr/sbin/diskutil";
+  task.arguments = command;
+  if (!task.launch()) return {};
+  task.waitUntilExit();
+  return task.terminationStatus();
+}
+
+bool Succeeds(const Command& command) { return RunDiskUtility(command) == 0; }
+
+bool Rename(const NewExFatOrApfsPartition& volume) {
+  return Succeeds({"rename", volume.device, volume.finalName});
+}
+
+// In bytes; "" for a size that exFAT doesn't have, which ends at 32 MiB.
+std::string UnitSizeOf(const NewExFatOrApfsPartition& volume) {
+  constexpr uint64_t kLargest = 32 * 1024;
+  const std::string& text = volume.allocationSize;
+  const char* end = text.data() + text.size();
+  uint64_t size = 0;
+  const auto [rest, error] = std::from_chars(text.data(), end, size);
+  const bool valid = error == std::errc() && rest == end && size > 0 && size <= kLargest;
+  return valid ? std::to_string(size * 1024) : "";
+}
+
+}  // namespace
+
+bool _RunDiskPartitionCommands(const Command& command) {
+  const std::optional<int> status = RunDiskUtility(command);
+  if (!status) {
+    TP_LOG(L"CPLDiskImplMac", Failure, L"Executing Disk Partitions Command Failed");
+  } else if (*status != 0) {
+    TP_LOG(L"CPLDiskImplMac", Failure, L"Executing Disk Partition task failed to terminate");
+  }
+  return status == 0;
+}
+
+std::string _CreateTempNameWithTime(const Command& taken) {
+  std::string name;
+  do {
+    // The digits that change fastest come first.
+    const int64_t microseconds = mac::Now().time_since_epoch().count();
+    const std::string digits = std::to_string(microseconds % 10'000'000'000);
+    name = "ORV" + std::string(digits.rbegin(), digits.rend()).substr(0, 6);
+  } while (std::find(taken.begin(), taken.end(), name) != taken.end());
+  return name;
+}
+
+bool _GetExfatOrJHFSVolList(NewVolumes& volumes, int diskNumber, const wchar_t* fileSystem) {
+  auto isMissing = [](const NewExFatOrApfsPartition& volume) { return volume.device.empty(); };
+  auto find = [&](NewExFatOrApfsPartition& volume, const std::vector<CPLVolumeInfo>& present) {
+    for (const CPLVolumeInfo& entry : present) {
+      if (fileSystem && entry.fileSystem != fileSystem) continue;
+      if (WideToUTF8(entry.volumeName) != volume.temporaryName) continue;
+      volume.device = WideToUTF8(entry.bsdName);
+    }
+  };
+  for (int attempt = 0; attempt < 3; ++attempt) {
+    mac::Sleep(2s);
+    std::vector<CPLVolumeInfo> present;
+    CPLDiskImplMac().GetDiskVolumeList(present, diskNumber, true, false);
+    for (NewExFatOrApfsPartition& volume : volumes) find(volume, present);
+    if (std::none_of(volumes.begin(), volumes.end(), isMissing)) return true;
+  }
+  volumes.erase(std::remove_if(volumes.begin(), volumes.end(), isMissing), volumes.end());
+  TP_LOG(L"CPLDiskImplMac", Failure,
+         (fileSystem ? L"Failed to get new partitions list after Initialization of disk"
+                     : L"Failed to get new partitions mount point for Format Command"));
+  return false;
+}
+
+bool _ConvertJhfsToApfs(const NewVolumes& volumes) {
+  bool done = true;
+  for (const NewExFatOrApfsPartition& volume : volumes) {
+    if (!Rename(volume)) {
+      TP_LOG(L"CPLDiskImplMac", Failure,
+             L"Disk Rename and Set Allocation Unit Size failed for: " << volume.device);
+      done = false;
+    }
+    if (!_RunDiskPartitionCommands({"apfs", "convert", volume.device})) {
+      TP_LOG(L"CPLDiskImplMac", Failure, L"Executing Create Partitions Command Failed");
+      done = false;
+    }
+  }
+  return done;
+}
+
+bool _CreateExfatVolWithAlocSize(const NewVolumes& volumes, bool& allocationSizeSet) {
+  allocationSizeSet = false;
+  bool renamed = true;
+  for (const NewExFatOrApfsPartition& volume : volumes) {
+    if (Rename(volume)) continue;
+    TP_LOG(L"CPLDiskImplMac", Failure, L"Disk Rename failed for: " << volume.device);
+    renamed = false;
+  }
+  if (!renamed) {
+    TP_LOG(L"CPLDiskImplMac", Failure, L"Disk Rename failed for one of the partition");
+    return false;
+  }
+
+  NewVolumes sized;
+  std::copy_if(volumes.begin(), volumes.end(), std::back_inserter(sized),
+               [](const auto& volume) { return !UnitSizeOf(volume).empty(); });
+  if (sized.empty()) return true;
+  mac::AuthorizationRef rights;
+  const Answer answer = AskAdministrator(kSetChosenAllocationSize, rights);
+  if (answer != Answer::Granted) return answer == Answer::Refused;
+
+  bool allSet = sized.size() == volumes.size();
+  for (const NewExFatOrApfsPartition& volume : sized) {
+    if (!Succeeds({"unmount", volume.device})) {
+      TP_LOG(L"CPLDiskImplMac", Failure, L"UnMounting failed for: " << volume.device);
+      allSet = false;
+      continue;
+    }
+    const bool formatted = FormatExFat(rights, volume.device, volume.finalName, UnitSizeOf(volume));
+    if (!MountAgain(volume.device) || !formatted) return false;
+  }
+  allocationSizeSet = allSet;
+  return true;
+}
+
+bool _CheckIfApfsFound(const std::string& device, int diskNumber, const std::wstring& name,
+                       bool inVolumeList) {
+  CPLDiskImplMac disk;
+  auto isVolume = [&](const CPLVolumeInfo& entry) {
+    return WideToUTF8(entry.bsdName) == device && !entry.apfsVolumes.empty() &&
+           entry.apfsVolumes.front().volumeName == name;
+  };
+  auto isPartition = [&](const CPLPartitionInfo& entry) {
+    return WideToUTF8(entry.bsdName) == device;
+  };
+  for (int attempt = 0; attempt < 20; ++attempt) {
+    std::vector<CPLVolumeInfo> volumes;
+    std::vector<CPLPartitionInfo> partitions;
+    if (inVolumeList) {
+      disk.GetDiskVolumeList(volumes, diskNumber, true, false);
+    } else {
+      disk.GetDiskPartitionList(partitions, diskNumber, false);
+    }
+    if (std::any_of(volumes.begin(), volumes.end(), isVolume) ||
+        std::any_of(partitions.begin(), partitions.end(), isPartition)) {
+      return true;
+    }
+    mac::Sleep(3s);
+  }
+  TP_LOG(L"CPLDiskImplMac", Failure, L"Failed to mount the APFS partition after format");
+  return false;
+}
+
+bool FormatExFat(const mac::AuthorizationRef& rights, const std::string& device,
+                 const std::string& name, const std::string& unitSize) {
+  mac::NSTask formatter;
+  if (!mac::AuthorizationExecuteWithPrivileges(
+          rights, kSetAllocationSize.tool, {"-R", "-v", name, "-b", unitSize, "/dev/r" + device},
+          &formatter)) {
+    return false;
+  }
+  formatter.waitUntilExit();
+  return formatter.terminationStatus() == 0;
+}
+
+bool MountAgain(const std::string& device) {
+  mac::Sleep(1s);
+  for (int attempt = 0; attempt < 6; ++attempt) {
+    if (attempt > 0) mac::Sleep(3s);
+    if (Succeeds({"mount", device})) return true;
+  }
+  return false;
+}
+
+VolumesToCreate::VolumesToCreate(const std::vector<CPLNewVolume>& volumes, eCPLOSVersion version,
+                                 Command& command) {
+  for (const auto& [wideName, fileSystem, size, allocationSize] : volumes) {
+    const std::string name = WideToUTF8(wideName), temporary = _CreateTempNameWithTime(command);
+    const std::string bytes = std::to_string(size) + "b";
+    if (fileSystem == L"ExFAT") {
+      command.insert(command.end(), {"exfat", temporary, bytes});
+      exFat_.push_back({temporary, name, WideToUTF8(allocationSize), ""});
+    } else if (fileSystem == L"APFS" && version <= macOS10_14) {
+      command.insert(command.end(), {"jhfs+", temporary, bytes});
+      jhfs_.push_back({temporary, name, "", ""});
+    } else {
+      command.insert(command.end(), {"apfs", name, bytes});
+    }
+  }
+}
+
+bool VolumesToCreate::Finish(const char* operation, int diskNumber, bool& allocationSizeSet) {
+  auto failed = [&](const wchar_t* text) {
+    TP_LOG_AS(operation, L"CPLDiskImplMac", Failure, text);
+    return false;
+  };
+  if (!jhfs_.empty()) {
+    const bool allFound = _GetExfatOrJHFSVolList(jhfs_, diskNumber, L"hfs");
+    const bool converted = _ConvertJhfsToApfs(jhfs_);
+    if (!allFound) return failed(L"Failed to Convert JHFS+ partitions to APFS partitions");
+    if (!converted) return failed(L"Failed to Format JHFS+ partition to APFS partition");
+  }
+  allocationSizeSet = true;
+  if (exFat_.empty()) return true;
+  const bool allFound = _GetExfatOrJHFSVolList(exFat_, diskNumber, L"exfat");
+  const bool finished = _CreateExfatVolWithAlocSize(exFat_, allocationSizeSet);
+  allocationSizeSet = allocationSizeSet && allFound;
+  return finished || failed(L"Setting Allocation Unit Size Failed to Execute");
+}

@@ -1,0 +1,71 @@
+// What formatting, creating and resizing partitions have in common.
+//
+// The disk utility cannot make every volume as the user wants it in one command. Such a volume is
+// made under a temporary name, found again by that name in the disk's volume list, and finished:
+// renamed, then converted to APFS or made anew with the chosen allocation unit size. Nothing is
+// undone when a step fails. Every function waits for the programs that it starts.
+
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "Dev/CPL/HOSTOPS/administrator.h"
+#include "Dev/CPL/HOSTOPS/disk_utility.h"
+#include "Dev/CPL/disk.h"
+
+// The disk utility's arguments, each as one text.
+using Command = std::vector<std::string>;
+
+// True when the disk utility ended with status 0.
+bool _RunDiskPartitionCommands(const Command& command);
+
+// "ORV" and six digits of the clock, differing from every text in `taken`.
+std::string _CreateTempNameWithTime(const Command& taken = {});
+
+struct NewExFatOrApfsPartition {
+  std::string temporaryName;
+  std::string finalName;
+  std::string allocationSize;  // of an exFAT volume: decimal, in KiB
+  std::string device;          // "disk4s2", once the volume has been found
+};
+using NewVolumes = std::vector<NewExFatOrApfsPartition>;
+
+// Finds new volumes on a disk and sets their `device`. Those that don't appear are removed from
+// `volumes`, and the result is false. Of several volumes only those of the given file system count;
+// null: a single volume that was formatted, known by its name alone.
+bool _GetExfatOrJHFSVolList(NewVolumes& volumes, int diskNumber, const wchar_t* fileSystem);
+
+// Gives found JHFS+ volumes their final names and converts them. False when any step failed; the
+// other volumes are finished all the same.
+bool _ConvertJhfsToApfs(const NewVolumes& volumes);
+
+// Gives found exFAT volumes their final names and allocation unit sizes; asks for administrator
+// rights. A refusal is a success without those sizes, as `allocationSizeSet` tells.
+bool _CreateExfatVolWithAlocSize(const NewVolumes& volumes, bool& allocationSizeSet);
+
+// Waits up to a minute for an APFS volume: in the volume list, a container `device` whose first
+// volume has that name; in the partition list, a partition `device`.
+bool _CheckIfApfsFound(const std::string& device, int diskNumber, const std::wstring& name,
+                       bool inVolumeList);
+
+// Formats an unmounted volume as exFAT with allocation units of that many bytes.
+bool FormatExFat(const mac::AuthorizationRef& rights, const std::string& device,
+                 const std::string& name, const std::string& unitSize);
+
+// Tries for a while: the system may still be looking at a volume that was just made.
+bool MountAgain(const std::string& device);
+
+// Several new volumes as part of one command, and what is left to do for them afterwards.
+class VolumesToCreate {
+ public:
+  // Adds file system, name and size of each volume to `command`.
+  VolumesToCreate(const std::vector<CPLNewVolume>& volumes, eCPLOSVersion version,
+                  Command& command);
+
+  // Once the command has run. `operation` is named in log records.
+  bool Finish(const char* operation, int diskNumber, bool& allocationSizeSet);
+
+ private:
+  NewVolumes exFat_, jhfs_;
+};

@@ -1,0 +1,105 @@
+// Deleting partitions, and growing or shrinking APFS containers.
+
+#include <algorithm>
+
+#include "Dev/CPL/HOSTOPS/disk_object.h"
+#include "Dev/CPL/HOSTOPS/new_volumes.h"
+#include "Dev/Foun/logger.h"
+#include "mac/property_list.h"
+
+namespace {
+
+bool Failed(const char* operation, const std::string& text) {
+  TP_LOG_AS(operation, L"CPLDiskImplMac", Failure, text);
+  return false;
+}
+
+// Up to macOS 10.15 a deleted container leaves a JHFS+ volume in its place.
+bool DeletePlaceholder(const std::string& temporaryName, int diskNumber) {
+  NewVolumes placeholder = {{temporaryName, "NONAME", "", ""}};
+  if (!_GetExfatOrJHFSVolList(placeholder, diskNumber, L"hfs")) {
+    return Failed("DeletePartition", "Error is getting the updated mount point");
+  }
+  const auto& [_, name, allocationSize, device] = placeholder.front();
+  return _RunDiskPartitionCommands({"eraseVolume", "free", name, device}) ||
+         Failed("DeletePartition", "Failed to delete JHFS+ partition : " + device);
+}
+
+}  // namespace
+
+bool CPLDiskImplMac::GetPartitionSupportShrinkSize(unsigned char, unsigned int,
+                                                   const std::string& container,
+                                                   unsigned long long& smallest,
+                                                   unsigned long long& largest) {
+  std::optional<std::string> output;
+  if (IsDiskIdentifier(container)) {
+    output = runDiskUtil({"APFS", "resizeContainer", container, "limits", "-plist"});
+  }
+  int error = 0;
+  const mac::Value limits = mac::CFPropertyListCreateWithData(output.value_or(""), &error);
+  if (limits.kind() != mac::Value::Dictionary) {
+    return Failed(__func__,
+                  "Failed to parse property list of resize limits, err: " + std::to_string(error));
+  }
+  smallest = limits["MinimumSizeNoGuard"].asUInt();
+  largest = limits["MaximumSize"].asUInt();
+  return true;
+}
+
+bool CPLDiskImplMac::ResizePartition(unsigned char, unsigned int, const std::string& container,
+                                     unsigned long long, bool) {
+  return (IsDiskIdentifier(container) &&
+          _RunDiskPartitionCommands({"APFS", "resizeContainer", container, "0"})) ||
+         Failed(__func__, "Executing Resize Partition Command Failed");
+}
+
+bool CPLDiskImplMac::DeletePartition(unsigned char diskNumber, unsigned int,
+                                     const std::string& partition,
+                                     const std::wstring& fileSystem) try {
+  const std::string temporaryName = _CreateTempNameWithTime();
+  const bool isContainer = fileSystem == L"APFS";
+  const bool leavesVolume = isContainer && _GetMacOSVersion() <= macOS10_15;
+  Command command = {"eraseVolume", "free", temporaryName, partition};
+  if (isContainer) command = {"apfs", "deleteContainer", partition};
+  if (leavesVolume) command.push_back(temporaryName);
+
+  if (!IsDiskIdentifier(partition) || !_RunDiskPartitionCommands(command)) {
+    return Failed(__func__, "Executing Delete Partition Command Failed");
+  }
+  return !leavesVolume || DeletePlaceholder(temporaryName, diskNumber);
+} catch (const std::exception& error) {
+  return Failed(__func__, std::string("Deleting a partition failed: ") + error.what());
+}
+
+bool CPLDiskImplMac::DeleteAndReSizePartition(unsigned int diskNumber, unsigned char grownNumber,
+                                              std::string& grownContainer,
+                                              unsigned long long extraSize,
+                                              unsigned char deletedNumber,
+                                              std::string& deletedPartition,
+                                              std::wstring& deletedFileSystem, bool alreadyFree) {
+  const auto disk = static_cast<unsigned char>(diskNumber);
+  // Nothing is deleted for a container that cannot be named.
+  return (IsDiskIdentifier(grownContainer) &&
+          (alreadyFree ||
+           DeletePartition(disk, deletedNumber, deletedPartition, deletedFileSystem)) &&
+          ResizePartition(disk, grownNumber, grownContainer, extraSize, true)) ||
+         Failed(__func__, "Delete and Resize Partition failed");
+}
+
+bool CPLDiskImplMac::ResizeAndCreatePartitions(unsigned int diskNumber, unsigned int,
+                                               std::string& container, unsigned long long,
+                                               unsigned long long newSize,
+                                               std::vector<CPLNewVolume> volumes,
+                                               bool& allocationSizeSet) try {
+  const bool known = std::all_of(volumes.begin(), volumes.end(), [](const CPLNewVolume& volume) {
+    return std::get<1>(volume) == L"ExFAT" || std::get<1>(volume) == L"APFS";
+  });
+  Command command = {"APFS", "resizeContainer", container, std::to_string(newSize) + "b"};
+  VolumesToCreate created(volumes, _GetMacOSVersion(), command);
+  if (!known || !IsDiskIdentifier(container) || !_RunDiskPartitionCommands(command)) {
+    return Failed(__func__, "Executing Resize and Creating Partition Command Failed");
+  }
+  return created.Finish(__func__, static_cast<int>(diskNumber), allocationSizeSet);
+} catch (const std::exception& error) {
+  return Failed(__func__, std::string("Resizing a container failed: ") + error.what());
+}
