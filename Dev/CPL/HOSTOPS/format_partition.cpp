@@ -1,6 +1,8 @@
 // Formatting one partition. Which command does it, and what is left to do then, depends on the file
 // systems before and after and on the version of macOS: a table holds all ways.
 
+#include <map>
+
 #include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/CPL/HOSTOPS/new_volumes.h"
 #include "Dev/Foun/logger.h"
@@ -16,7 +18,7 @@ enum class Finish {
   AwaitContainer,     // it has its new volume
 };
 
-// What stands for the words of one call in a command of the table.
+// In a command of the table these stand for the words of the call.
 constexpr char kPartition[] = "<partition>", kName[] = "<name>", kTemporary[] = "<temporary>";
 
 struct Way {
@@ -28,50 +30,24 @@ struct Way {
   const wchar_t* notFound;
 };
 
+// clang-format off
 const Way kWays[] = {
-    {false,
-     L"ExFAT",
-     macOSOther,
-     {"eraseVolume", "exfat", kTemporary, kPartition},
-     Finish::SetAllocationSize,
-     L"Failed to get updated volume list in Format"},
-    {false,
-     L"APFS",
-     macOS10_14,
-     {"eraseVolume", "jhfs+", kTemporary, kPartition},
-     Finish::ConvertToAPFS,
-     L"Failed to get JHFS+ partitions from updated volume list"},
-    {false,
-     L"APFS",
-     macOSOther,
-     {"eraseVolume", "apfs", kName, kPartition},
-     Finish::AwaitPartition,
-     L"Failed to mount back the APFS partition"},
-    {true,
-     L"ExFAT",
-     macOS10_15,
-     {"apfs", "deleteContainer", kPartition, kTemporary},
-     Finish::EraseToExFAT,
-     L"Failed to Find the mount point of JHFS+ partition"},
-    {true,
-     L"ExFAT",
-     macOSOther,
-     {"apfs", "deleteContainer", kPartition, "exfat", kTemporary, "0"},
-     Finish::SetAllocationSize,
-     L"Failed to Find the mount point of ExFAT partition"},
-    {true,
-     L"APFS",
-     macOS10_15,
-     {"apfs", "deleteContainer", kPartition, kTemporary},
-     Finish::ConvertToAPFS,
-     L"Failed to get JHFS+ partition from updated volume list"},
-    {true,
-     L"APFS",
-     macOSOther,
-     {"apfs", "deleteContainer", kPartition, "apfs", kName, "0"},
-     Finish::AwaitContainer,
-     L"Failed to mount back the APFS partition"},
+    {false, L"ExFAT", macOSOther, {"eraseVolume", "exfat", kTemporary, kPartition},
+     Finish::SetAllocationSize, L"Failed to get updated volume list in Format"},
+    {false, L"APFS", macOS10_14, {"eraseVolume", "jhfs+", kTemporary, kPartition},
+     Finish::ConvertToAPFS, L"Failed to get JHFS+ partitions from updated volume list"},
+    {false, L"APFS", macOSOther, {"eraseVolume", "apfs", kName, kPartition},
+     Finish::AwaitPartition, L"Failed to mount back the APFS partition"},
+    {true, L"ExFAT", macOS10_15, {"apfs", "deleteContainer", kPartition, kTemporary},
+     Finish::EraseToExFAT, L"Failed to Find the mount point of JHFS+ partition"},
+    {true, L"ExFAT", macOSOther, {"apfs", "deleteContainer", kPartition, "exfat", kTemporary, "0"},
+     Finish::SetAllocationSize, L"Failed to Find the mount point of ExFAT partition"},
+    {true, L"APFS", macOS10_15, {"apfs", "deleteContainer", kPartition, kTemporary},
+     Finish::ConvertToAPFS, L"Failed to get JHFS+ partition from updated volume list"},
+    {true, L"APFS", macOSOther, {"apfs", "deleteContainer", kPartition, "apfs", kName, "0"},
+     Finish::AwaitContainer, L"Failed to mount back the APFS partition"},
 };
+// clang-format on
 
 const Way* FindWay(bool fromAPFS, const std::wstring& fileSystem, eCPLOSVersion version) {
   for (const Way& way : kWays) {
@@ -80,6 +56,14 @@ const Way* FindWay(bool fromAPFS, const std::wstring& fileSystem, eCPLOSVersion 
     }
   }
   return nullptr;
+}
+
+Command FillIn(Command command, const std::map<std::string, std::string>& words) {
+  for (std::string& word : command) {
+    const auto given = words.find(word);
+    if (given != words.end()) word = given->second;
+  }
+  return command;
 }
 
 }  // namespace
@@ -102,16 +86,9 @@ bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
 
   NewExFatOrApfsPartition volume = {_CreateTempNameWithTime(), tp_strutils::WideToUTF8(name),
                                     tp_strutils::WideToUTF8(allocationSize), ""};
-  Command command = way->command;
-  for (std::string& word : command) {
-    if (word == kPartition)
-      word = partition;
-    else if (word == kName)
-      word = volume.finalName;
-    else if (word == kTemporary)
-      word = volume.temporaryName;
-  }
-  if (!_RunDiskPartitionCommands(command)) {
+  if (!_RunDiskPartitionCommands(FillIn(way->command, {{kPartition, partition},
+                                                       {kName, volume.finalName},
+                                                       {kTemporary, volume.temporaryName}}))) {
     return failed(L"Executing Format Partition Command Failed");
   }
 

@@ -207,7 +207,11 @@ bool _FillAPFSPartitionSchemeInfo(const mac::io_service_t& partition, CPLVolumeI
   entry.sizeStatus = kSizesRead;
   entry.isFusion = fusion;
 
+  // All volumes lie where their container does.
   auto add = [&](CPLVolumeInfo& volume) {
+    volume.partitionNumber = entry.partitionNumber;
+    volume.partitionOffset = entry.partitionOffset;
+    volume.diskNumber = entry.diskNumber;
     if (fusion) {
       volume.totalSpace = entry.totalSpace;
       volume.freeSpace = entry.freeSpace;
@@ -279,18 +283,13 @@ bool FillEntry(const mac::io_service_t& partition, const std::string& disk, bool
          ListFailed(L"Failed to fill other partition scheme volume info, bsdName: ", disk);
 }
 
-// A container's volumes carry the place of their partition, too.
 void SetPlace(const mac::io_service_t& partition, CPLVolumeInfo& entry) {
-  entry.partitionNumber =
-      static_cast<int32_t>(mac::IORegistryEntryCreateCFProperty(partition, "Partition ID").asInt());
-  entry.partitionOffset = mac::IORegistryEntryCreateCFProperty(partition, "Base").asUInt();
-  entry.diskNumber =
-      static_cast<uint32_t>(mac::IORegistryEntryCreateCFProperty(partition, "BSD Unit").asUInt());
-  for (CPLVolumeInfo& volume : entry.apfsVolumes) {
-    volume.partitionNumber = entry.partitionNumber;
-    volume.partitionOffset = entry.partitionOffset;
-    volume.diskNumber = entry.diskNumber;
-  }
+  auto property = [&](const char* key) {
+    return mac::IORegistryEntryCreateCFProperty(partition, key);
+  };
+  entry.partitionNumber = static_cast<int32_t>(property("Partition ID").asInt());
+  entry.partitionOffset = property("Base").asUInt();
+  entry.diskNumber = static_cast<uint32_t>(property("BSD Unit").asUInt());
 }
 
 }  // namespace
@@ -304,9 +303,10 @@ bool CPLDiskImplMac::GetDiskVolumeList(std::vector<CPLVolumeInfo>& volumes, int 
   for (const mac::Value& disk : disks["WholeDisks"].items()) {
     for (const mac::io_service_t& partition : PartitionsOf(disk.asString())) {
       CPLVolumeInfo entry;
-      if (!FillEntry(partition, disk.asString(), oneDisk, entry)) continue;
       SetPlace(partition, entry);
-      if (!oneDisk || static_cast<int>(entry.diskNumber) == diskNumber) volumes.push_back(entry);
+      // Volumes are asked for one by one, which takes its time: not for those of other disks.
+      if (oneDisk && static_cast<int>(entry.diskNumber) != diskNumber) continue;
+      if (FillEntry(partition, disk.asString(), oneDisk, entry)) volumes.push_back(entry);
     }
   }
   return true;
