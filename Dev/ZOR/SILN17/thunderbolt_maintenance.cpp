@@ -1,0 +1,110 @@
+// Firmware, reset and identity of the Thunderbolt portable drive.
+
+#include <algorithm>
+
+#include "Dev/Foun/logger.h"
+#include "Dev/ZOR/SILN17/thunderbolt_drive.h"
+#include "Dev/ZOR/ZORCommon/byte_view.h"
+
+namespace {
+
+constexpr unsigned kFirmwareTimeout = 15;  // seconds
+
+// Fields of the drive's state.
+constexpr size_t kImageValid = 4, kVersionRecord = 16, kSerial = 52, kSerialLength = 20,
+                 kModel = 72, kModelLength = 40, kFirmware = 112, kFirmwareLength = 8;
+
+}  // namespace
+
+// Firmware travels by the system's own NVMe driver.
+int ZOR_PortableWithTBMac::FirmwareImageDownload(Bytes& chunk, unsigned long offset) {
+  constexpr char kOperation[] = "FirmwareImageDownload";
+  return Operation(kOperation).Run([&] {
+    const int result = m_pSntXfer->InboxDownloadFW(chunk.size(), offset, chunk.data(), chunk.size(),
+                                                   kFirmwareTimeout);
+    if (result == SILC_OK) return eResult_Done;
+    TP_LOG_AS(kOperation, kModule, Failure, L"Failed to download the image, ret: " << result);
+    return eResult_Failed;
+  });
+}
+
+int ZOR_PortableWithTBMac::FirmwareImageCommit() {
+  constexpr char kOperation[] = "FirmwareImageCommit";
+  constexpr unsigned kSlot = 1;
+  return Operation(kOperation).Run([&] {
+    const int result = m_pSntXfer->InboxActivateFW(kSlot, kFirmwareTimeout);
+    if (result == SILC_OK) return eResult_Done;
+    TP_LOG_AS(kOperation, kModule, Failure, L"Failed to activate the firmware, ret: " << result);
+    return eResult_Failed;
+  });
+}
+
+int ZOR_PortableWithTBMac::GetRbuf(unsigned int& value) {
+  value = 0;
+  for (size_t at : {120, 121, 124, 125}) value = value << 8 | m_currentInfo[at];
+  return eResult_Done;
+}
+
+int ZOR_PortableWithTBMac::Relink() {
+  constexpr char kOperation[] = "Relink";
+  return Operation(kOperation).Run([&] {
+    Bytes page(kPage);
+    return Send(kOperation, eSPSP_ReEnumeration, page);
+  });
+}
+
+int ZOR_PortableWithTBMac::GetRandomKey(unsigned long long& key) {
+  constexpr char kOperation[] = "GetRandomKey";
+  return Operation(kOperation).Run([&] {
+    Bytes reply(kPage);
+    const int result = Receive(kOperation, eSPSP_GetRandomKey, reply);
+    if (result == eResult_Done) key = ByteView(reply).Little64(0);
+    return result;
+  });
+}
+
+int ZOR_PortableWithTBMac::FactoryReset(unsigned long long key) {
+  constexpr char kOperation[] = "FactoryReset";
+  enum eForm : uint8_t { kWithoutKey = 1, kWithKey = 2 };
+  return Operation(kOperation).Run([&] {
+    Bytes page(kPage);
+    page[0] = key == 0 ? kWithoutKey : kWithKey;
+    if (key != 0) {
+      std::replace_copy(&m_currentInfo[kSerial], &m_currentInfo[kSerial + kSerialLength], &page[16],
+                        uint8_t{0}, uint8_t{' '});
+      for (int i = 0; i < 8; ++i) page[64 + i] = static_cast<unsigned char>(key >> 8 * i);
+    }
+    return Send(kOperation, eSPSP_FactoryReset, page, L"Failed to reset, ret: ");
+  });
+}
+
+unsigned char ZOR_PortableWithTBMac::GetMode() const { return m_currentInfo[0]; }
+
+const char* ZOR_PortableWithTBMac::GetMasterUserName() const {
+  // Without a set-up there is no name: the record holds another copy of the state.
+  if (GetMode() < eMode_SecurityOff) return "";
+  return reinterpret_cast<const char*>(&m_masterInfo[16]);
+}
+
+unsigned int ZOR_PortableWithTBMac::GetSAreaVersion() const {
+  const unsigned char* record = &m_currentInfo[kVersionRecord];
+  if (record[0] != 'V' || record[7] != 'V') return 0;
+  return ByteView(record, 8).Big32(1);
+}
+
+bool ZOR_PortableWithTBMac::IsShadowImageValid() const { return m_currentInfo[kImageValid] == 1; }
+
+std::string ZOR_PortableWithTBMac::GetModelNumber() const {
+  std::string model(&m_currentInfo[kModel], &m_currentInfo[kModel + kModelLength]);
+  for (auto last = model.rbegin(); last != model.rend() && *last == ' '; ++last) *last = '\0';
+  return model;
+}
+
+std::string ZOR_PortableWithTBMac::GetFirmware() const {
+  return {&m_currentInfo[kFirmware], &m_currentInfo[kFirmware + kFirmwareLength]};
+}
+
+std::string ZOR_PortableWithTBMac::GetSerialNumber() const {
+  const auto begin = m_currentInfo.begin() + kSerial;
+  return {begin, std::find(begin, begin + kSerialLength, ' ')};
+}

@@ -1,0 +1,170 @@
+// State, password and owner's name of the Thunderbolt portable drive.
+//
+// What the drive gets to see of a password is RSAES-OAEP (SHA-256, no label) of 64 or 96 bytes:
+// the password, filled with zeros to 32 bytes; for a change the new one, likewise; and the
+// challenge that came with the drive's public key. A challenge is good for one request.
+
+#include <algorithm>
+
+#include "Dev/Crypto/rsa.h"
+#include "Dev/Foun/logger.h"
+#include "Dev/ZOR/SILN17/thunderbolt_drive.h"
+#include "Dev/ZOR/ZORCommon/wipe.h"
+
+namespace {
+
+constexpr size_t kCipherLength = 256;
+
+// What byte 0 of the page asks for.
+enum eSetStep : uint8_t { kSetName = 1, kSetPassword = 2 };
+enum eUpdateStep : uint8_t { kChangePassword = 5, kRemovePassword = 6, kChangeName = 9 };
+
+}  // namespace
+
+int ZOR_PortableWithTBMac::CheckStatus() {
+  constexpr char kOperation[] = "CheckStatus";
+  return Operation(kOperation).Run([&]() -> int {
+    Bytes reply(kPage);
+    if (Receive(kOperation, eSPSP_GetCurrentRIRAInfo, reply,
+                L"Failed to get current information, ret: ") != eResult_Done) {
+      return eResult_Failed;
+    }
+    std::copy(reply.begin(), reply.end(), m_currentInfo.begin());
+
+    // Before the first set-up there is no owner to ask for.
+    if (GetMode() >= eMode_SecurityOff &&
+        Receive(kOperation, eSPSP_GetMasterUser, reply,
+                L"Failed to get master information, ret: ") != eResult_Done) {
+      return eResult_Failed;
+    }
+    std::copy(reply.begin(), reply.end(), m_masterInfo.begin());
+    return eResult_Done;
+  });
+}
+
+int ZOR_PortableWithTBMac::ValidatePassword(const std::string& password) {
+  return SendPassword(__func__, {eSPSP_ValidatePassword, 0, 32}, password);
+}
+
+int ZOR_PortableWithTBMac::Unlock(const std::string& password) {
+  return SendPassword(__func__, {eSPSP_Unlock, 0, 32}, password);
+}
+
+int ZOR_PortableWithTBMac::SetPassword(const std::string& password) {
+  return SendPassword(__func__, {eSPSP_SetMasterUser, kSetPassword, 16}, password);
+}
+
+int ZOR_PortableWithTBMac::DeletePassword(const std::string& password) {
+  return SendPassword(__func__, {eSPSP_UpdateMasterUser, kRemovePassword, 16}, password);
+}
+
+int ZOR_PortableWithTBMac::ChangePassword(const std::string& password,
+                                          const std::string& newPassword) {
+  return SendPassword(__func__, {eSPSP_UpdateMasterUser, kChangePassword, 16}, password,
+                      newPassword);
+}
+
+int ZOR_PortableWithTBMac::SendPassword(const char* operation, const PasswordRequest& request,
+                                        const std::string& password,
+                                        const std::string& newPassword) {
+  return Operation(operation).Run([&]() -> int {
+    Bytes page(kPage), cipher(kCipherLength);
+    if (!EncryptPassword(cipher, password, newPassword)) {
+      TP_LOG_AS(operation, kModule, Failure, L"Internal error");
+      return eResult_Failed;
+    }
+    page[0] = request.step;
+    std::copy(cipher.begin(), cipher.end(), page.begin() + request.cipherAt);
+    return Send(operation, request.function, page);
+  });
+}
+
+bool ZOR_PortableWithTBMac::EncryptPassword(Bytes& cipher, const std::string& password,
+                                            const std::string& newPassword) {
+  constexpr size_t kSlot = 32, kModulusAt = 64, kModulusLength = 256;
+  constexpr uint32_t kScheme = CC_HASH_SHA256 << 16 | CC_RSAES_OAEP;
+  constexpr unsigned char kExponent[] = {0, 1, 0, 1};
+
+  Bytes challenge(kPage);
+  if (Receive(__func__, eSPSP_AuthChallenge, challenge, L"Failed AuthChallenge, ret: ") !=
+      eResult_Done) {
+    return false;
+  }
+
+  std::array<unsigned char, 3 * kSlot> message{};
+  const WipeAtEnd wipe(message);
+  uint32_t length = 0;
+  const auto append = [&](const auto& text, size_t size) {
+    if (size > kSlot) return false;
+    std::copy_n(text.begin(), size, &message[length]);
+    length += kSlot;
+    return true;
+  };
+  if (!append(password, password.size()) ||
+      (!newPassword.empty() && !append(newPassword, newPassword.size()))) {
+    TP_LOG(kModule, Failure, L"Buffer Overflow while copying");
+    return false;
+  }
+  append(challenge, kSlot);
+
+  auto cipherLength = static_cast<uint32_t>(cipher.size());
+  return cc_RSA_encrypt(kScheme, &challenge[kModulusAt], kModulusLength, kExponent,
+                        sizeof kExponent, message.data(), length, cipher.data(),
+                        &cipherLength) >= 0;
+}
+
+int ZOR_PortableWithTBMac::SetMasterUserName(const std::string& name, const std::string& password) {
+  return GetMode() == eMode_NotSetUp ? SetNameAndPassword(name, password)
+                                     : UpdateName(name, password);
+}
+
+// The first set-up. When the password fails, the name stays.
+int ZOR_PortableWithTBMac::SetNameAndPassword(const std::string& name,
+                                              const std::string& password) {
+  constexpr char kOperation[] = "SetMasterUserName";
+  if (SetMasterUserNameWithoutPassword(name) != eResult_Done) {
+    TP_LOG_AS(kOperation, kModule, Failure, L"Failed to set name");
+    return eResult_Failed;
+  }
+  if (SetPassword(password) != eResult_Done) {
+    TP_LOG_AS(kOperation, kModule, Failure, L"Failed to set d");
+    return eResult_Failed;
+  }
+  return eResult_Done;
+}
+
+int ZOR_PortableWithTBMac::UpdateName(const std::string& name, const std::string& password) {
+  constexpr char kOperation[] = "SetMasterUserName";
+  return Operation(kOperation).Run([&]() -> int {
+    Bytes page(kPage), cipher(kCipherLength);
+    if (!EncryptPassword(cipher, password, "")) {
+      TP_LOG_AS(kOperation, kModule, Failure, L"Internal error");
+      return eResult_Failed;
+    }
+    page[0] = kChangeName;
+    if (!PutName(kOperation, name, page)) return eResult_Failed;
+    std::copy(cipher.begin(), cipher.end(), page.begin() + 160);
+    return Send(kOperation, eSPSP_UpdateMasterUser, page);
+  });
+}
+
+int ZOR_PortableWithTBMac::SetMasterUserNameWithoutPassword(const std::string& name) {
+  constexpr char kOperation[] = "SetMasterUserNameWithoutPassword";
+  return Operation(kOperation).Run([&]() -> int {
+    const bool first = GetMode() == eMode_NotSetUp;
+    Bytes page(kPage);
+    page[0] = first ? uint8_t{kSetName} : uint8_t{kChangeName};
+    if (!PutName(kOperation, name, page)) return eResult_Failed;
+    return Send(kOperation, first ? eSPSP_SetMasterUser : eSPSP_UpdateMasterUser, page);
+  });
+}
+
+bool ZOR_PortableWithTBMac::PutName(const char* operation, const std::string& name, Bytes& page) {
+  constexpr size_t kLongest = 128;
+  if (name.size() > kLongest) {
+    TP_LOG_AS(operation, kModule, Failure, L"Buffer Overflow while copying");
+    return false;
+  }
+  std::copy(name.begin(), name.end(), page.begin() + 16);
+  return true;
+}

@@ -1,0 +1,75 @@
+// Whatever goes wrong, and at whichever command: a password is set or removed, with the answer
+// "done", or the drive is as it was, with a failure.
+
+#include "portable.h"
+
+namespace {
+
+constexpr char kPassword[] = "a password";
+
+struct Change {
+  const char* name;
+  const char* mode;  // of the drive before
+  int (ISIL_PortableSSD::*run)(const std::string&);
+};
+const Change kChanges[] = {{"SetPassword", "mode=2", &ISIL_PortableSSD::SetPassword},
+                           {"DeletePassword", "mode=3", &ISIL_PortableSSD::DeletePassword}};
+void PrintTo(const Change& change, std::ostream* out) { *out << change.name; }
+
+struct Trouble {
+  const char* name;
+  std::vector<std::string> fault;
+  bool done = false;      // the command is carried out all the same: nobody can tell
+  bool ofTheKey = false;  // strikes the first command only
+};
+const Trouble kTroubles[] = {
+    {"Refused", {"drive.nvme", "type=1", "code=0x82"}},
+    {"RefusedButDone", {"drive.nvme", "type=0", "code=6", "done=1"}, true},
+    {"TooSlow", {"drive.slow", "seconds=1000000"}, true},
+    {"Stuck", {"drive.thunderbolt", "stuck=1"}, true},
+    {"Unplugged", {"drive.gone"}, true},
+    {"UnpluggedBefore", {"drive.gone", "before=1"}},
+    {"ModulusZero", {"drive.thunderbolt", "modulus=zero"}, false, true},
+    {"ModulusEven", {"drive.thunderbolt", "modulus=even"}, false, true},
+};
+void PrintTo(const Trouble& trouble, std::ostream* out) { *out << trouble.name; }
+
+// As the next power-up finds it: whether there is a password, and the right one.
+bool HasPassword(Service& service) {
+  control::Run({"fault", "off"});
+  if (service.Object()) control::Run({"detach", kDrive});
+  control::Run({"attach", kDrive});
+  const Portable portable = service.Opened();
+  if (portable->GetMode() == ISIL_PortableSSD::eMode_SecurityOff) return false;
+  EXPECT_EQ(portable->ValidatePassword(kPassword), 1);
+  return true;
+}
+
+class Faults : public testing::TestWithParam<std::tuple<Trouble, Change>> {};
+
+TEST_P(Faults, ChangeThePasswordOrLeaveItAsItIs) {
+  const auto& [trouble, change] = GetParam();
+  Service service;
+  control::SetClockSpeed(1000);  // for time-outs
+  // Two commands: the first asks for key and challenge, the second makes the change.
+  for (int at = 0; at < 3; ++at) {
+    SCOPED_TRACE("at " + std::to_string(at));
+    Set({change.mode, "password=" + std::string(kPassword)});
+    const Portable portable = service.Opened();
+    const bool before = portable->GetMode() != ISIL_PortableSSD::eMode_SecurityOff;
+    Fault(trouble.fault, {"skip=" + std::to_string(at)});
+    const int result = (portable.get()->*change.run)(kPassword);
+    const bool struck = control::Run({"show", "faults"}).size() == 0;
+    const bool changed = HasPassword(service) != before;
+    EXPECT_EQ(struck, at == 0 || (at == 1 && !trouble.ofTheKey));
+    EXPECT_EQ(result, struck ? 2 : 1);
+    EXPECT_EQ(changed, !struck || (at == 1 && trouble.done));
+  }
+}
+INSTANTIATE_TEST_SUITE_P(
+    Of, Faults, testing::Combine(testing::ValuesIn(kTroubles), testing::ValuesIn(kChanges)),
+    [](const auto& test) {
+      return std::string(std::get<1>(test.param).name) + std::get<0>(test.param).name;
+    });
+
+}  // namespace

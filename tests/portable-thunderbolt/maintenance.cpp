@@ -1,0 +1,89 @@
+// Identity, firmware and reset; and which drives the plug-in serves.
+
+#include <cstdio>
+
+#include "portable.h"
+#include "tests/support/log_records.h"
+
+namespace {
+
+TEST(Drive, TellsWhoItIs) {
+  Service service;
+  Set({"serial=S1234567890123456789", "model=Kestan", "firmware=TBK01P0Q", "rbuf=12345678"});
+  const Portable portable = service.Opened();
+  EXPECT_EQ(portable->GetSerialNumber(), "S1234567890123456789");
+  EXPECT_EQ(portable->GetModelNumber(), "Kestan" + std::string(34, '\0'));
+  EXPECT_EQ(portable->GetFirmware(), "TBK01P0Q");
+  unsigned int rbuf = 0;
+  EXPECT_EQ(portable->GetRbuf(rbuf), 1);
+  EXPECT_EQ(rbuf, 0x12345678u);
+}
+
+TEST(Drive, UnreadableStateIsAFailure) {
+  Service service;
+  for (const char* skip : {"skip=0", "skip=1"}) {
+    Fault({"drive.nvme", "type=1", "code=0x82", skip});
+    EXPECT_EQ(service.Object()->CheckStatus(), 2) << skip;
+  }
+  EXPECT_THAT(
+      LogRecords(),
+      testing::IsSupersetOf({"4 SILN17 SendCommand_DataIn: Status is not ok, sense key: 7",
+                             "4 SILN17 CheckStatus: Failed to get current information, ret: 2",
+                             "4 SILN17 CheckStatus: Failed to get master information, ret: 2"}));
+}
+
+TEST(Drive, OffersNoMoreThanItHas) {
+  Service service;
+  const Portable portable = service.Opened();
+  const size_t sent = CommandsSent();
+  EXPECT_EQ(portable->BeginToEnrollFingerprint(0), 2);
+  EXPECT_EQ(portable->Lock("a password"), 2);
+  EXPECT_EQ(portable->Revert("a PSID"), 2);
+  EXPECT_EQ(portable->SecureErase(), 2);
+  EXPECT_EQ(CommandsSent(), sent);
+}
+
+TEST(Firmware, IsInUseAfterARelink) {
+  Service service;
+  const std::string file = testing::TempDir() + "thunderbolt." + std::to_string(getpid());
+  control::Run({"firmware", file, "TBK02P0Q", "100000"});
+  std::FILE* stream = std::fopen(file.c_str(), "rb");
+  ASSERT_TRUE(stream);
+  Bytes image(100000);
+  EXPECT_EQ(std::fread(image.data(), 1, image.size(), stream), image.size());
+  std::fclose(stream);
+  std::remove(file.c_str());
+
+  const Portable portable = service.Opened();
+  EXPECT_EQ(portable->FirmwareImageCommit(), 2) << "nothing sent yet";
+  constexpr size_t kChunk = 32768;
+  for (size_t at = 0; at < image.size(); at += kChunk) {
+    Bytes chunk(image.begin() + at, image.begin() + std::min(at + kChunk, image.size()));
+    ASSERT_EQ(portable->FirmwareImageDownload(chunk, at), 1);
+  }
+  EXPECT_EQ(portable->FirmwareImageCommit(), 1);
+  EXPECT_EQ(portable->Relink(), 1);
+  control::AdvanceClock(std::chrono::seconds(3));
+  EXPECT_EQ(service.Opened()->GetFirmware(), "TBK02P0Q");
+}
+
+TEST(FactoryReset, WithKeyNeedsTheNewestOne) {
+  Service service;
+  Set({"mode=3", "password=a password"});
+  const Portable portable = service.Opened();
+  unsigned long long old = 0, key = 0;
+  EXPECT_EQ(portable->GetRandomKey(old), 1);
+  EXPECT_EQ(portable->GetRandomKey(key), 1);
+  EXPECT_EQ(portable->FactoryReset(old), 2);
+  EXPECT_EQ(portable->FactoryReset(key), 1);
+  EXPECT_EQ(service.Mode(), ISIL_PortableSSD::eMode_NotSetUp);
+}
+
+TEST(FactoryReset, WithoutKey) {
+  Service service;
+  Set({"mode=4", "password=a password"});
+  EXPECT_EQ(service.Opened()->FactoryReset(0), 1);
+  EXPECT_EQ(service.Mode(), ISIL_PortableSSD::eMode_NotSetUp);
+}
+
+}  // namespace

@@ -1,0 +1,79 @@
+// Password, lock and name: what the owner of a drive relies on.
+
+#include "portable.h"
+
+namespace {
+
+constexpr char kWrong[] = "not the password";
+
+// Whether the drive shows the user's volume, and not its secure area.
+bool ShowsUserVolume() {
+  for (const mac::Value& disk : control::Run({"show", "disks"}).items()) {
+    if (disk["drive"].asString() == kDrive && disk["volume"].asString() == "Bolt") return true;
+  }
+  return false;
+}
+
+TEST(Password, ProtectsTheDriveUntilItIsRemoved) {
+  Service service;
+  Set({"mode=1", "area=7"});
+  EXPECT_STREQ(service.Opened()->GetMasterUserName(), "");
+  ASSERT_EQ(service.Opened()->SetMasterUserName("Ada", "first"), 1);
+  EXPECT_STREQ(service.Opened()->GetMasterUserName(), "Ada");
+  EXPECT_EQ(service.Mode(), ISIL_PortableSSD::eMode_Unlocked);
+
+  control::Run({"detach", kDrive});
+  control::Run({"attach", kDrive});
+  ASSERT_EQ(service.Mode(), ISIL_PortableSSD::eMode_Locked);
+  EXPECT_FALSE(ShowsUserVolume());
+  EXPECT_EQ(service.Opened()->ValidatePassword(kWrong), 2);
+  EXPECT_EQ(service.Opened()->Unlock(kWrong), 2);
+  EXPECT_EQ(service.Mode(), ISIL_PortableSSD::eMode_Locked);
+  EXPECT_EQ(service.Opened()->ValidatePassword("first"), 1);
+  EXPECT_EQ(service.Opened()->Unlock("first"), 1);
+  EXPECT_EQ(service.Opened()->Relink(), 1);
+  control::AdvanceClock(std::chrono::milliseconds(200));
+  EXPECT_FALSE(service.Object()) << "has left";
+  control::AdvanceClock(std::chrono::seconds(3));
+  EXPECT_EQ(service.Mode(), ISIL_PortableSSD::eMode_Unlocked);
+  EXPECT_TRUE(ShowsUserVolume());
+
+  EXPECT_EQ(service.Opened()->SetMasterUserName("Eve", kWrong), 2);
+  EXPECT_EQ(service.Opened()->SetMasterUserName("Ada L.", "first"), 1);
+  EXPECT_STREQ(service.Opened()->GetMasterUserName(), "Ada L.");
+
+  EXPECT_EQ(service.Opened()->ChangePassword(kWrong, "second"), 2);
+  EXPECT_EQ(service.Opened()->ChangePassword("first", ""), 2);
+  EXPECT_EQ(service.Opened()->ChangePassword("first", "second"), 1);
+  EXPECT_EQ(service.Opened()->SetPassword("third"), 2) << "has one already";
+  EXPECT_EQ(service.Opened()->DeletePassword("first"), 2);
+  EXPECT_EQ(service.Opened()->DeletePassword("second"), 1);
+  EXPECT_EQ(service.Mode(), ISIL_PortableSSD::eMode_SecurityOff);
+}
+
+TEST(Password, HasOneTo32Bytes) {
+  Service service;
+  const std::string longest(32, 'x');
+  const Portable portable = service.Opened();
+  EXPECT_EQ(portable->SetPassword(""), 2) << "nobody could present it again";
+  EXPECT_EQ(portable->SetPassword(longest + "x"), 2);
+  EXPECT_EQ(service.Mode(), ISIL_PortableSSD::eMode_SecurityOff);
+  EXPECT_EQ(portable->SetPassword(longest), 1);
+  EXPECT_EQ(portable->ChangePassword(longest, longest + "x"), 2);
+  EXPECT_EQ(portable->ValidatePassword(longest), 1);
+}
+
+TEST(Name, HasAtMost128Bytes) {
+  Service service;
+  const std::string longest(128, 'x');
+  for (const char* mode : {"mode=1", "mode=2"}) {
+    Set({mode});
+    const Portable portable = service.Opened();
+    EXPECT_EQ(portable->SetMasterUserNameWithoutPassword(longest + "x"), 2) << mode;
+    EXPECT_EQ(portable->SetMasterUserNameWithoutPassword(longest), 1) << mode;
+    EXPECT_EQ(service.Opened()->GetMasterUserName(), longest) << mode;
+    EXPECT_EQ(service.Mode(), ISIL_PortableSSD::eMode_SecurityOff) << mode;
+  }
+}
+
+}  // namespace
