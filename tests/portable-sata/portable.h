@@ -1,0 +1,36 @@
+// A USB-SATA portable drive as the service uses it: a new object for each request.
+
+#pragma once
+
+#include "Dev/ZOR/SILU17/morvel_drive.h"
+#include "tests/transfers/roads.h"
+
+using Portable = Owned<ISIL_PortableSSD>;
+
+// Before anything was asked of it.
+inline Portable Found(const std::string& drive) {
+  const std::string path = PathOf(drive, kUsbDriver);
+  IAtaXfer* ata = Ata(path).release();
+  IScsiXfer* scsi = Scsi(AtaDevIndexDetail::PT_SAT, path).release();
+  return Portable(drive == "morvel" ? new ZOR_UsbAtaWithMorvel(ata, scsi)
+                                    : new ZOR_UsbAtaWithSAT(ata, scsi));
+}
+
+// With its state known.
+inline Portable Opened(const std::string& drive) {
+  Portable portable = Found(drive);
+  EXPECT_EQ(portable->Init(false), 1);
+  EXPECT_EQ(portable->CheckStatus(), 1);
+  return portable;
+}
+
+inline int ModeOf(const std::string& drive) { return Opened(drive)->GetMode(); }
+
+// For tests that run with a drive of each family.
+inline const auto kFamilies = testing::Values("usb-sata", "usb-sata-legacy", "morvel");
+
+inline std::string FamilyName(const testing::TestParamInfo<std::string>& drive) {
+  std::string name = drive.param;
+  name.erase(std::remove(name.begin(), name.end(), '-'), name.end());
+  return name;
+}
