@@ -9,7 +9,7 @@ namespace {
 
 enum Phase : uint8_t { BEGIN = 1, END = 2, FINISH = 3 };
 
-constexpr PageField kMebibytes{16, 4}, kWrite{32, 1}, kVersion{48, 8};
+constexpr PageField kMebibytes{16, 4}, kWrite{32, 1};
 constexpr size_t kKeyLength = 32, kChallengeLength = 32;
 
 }  // namespace
@@ -25,7 +25,7 @@ PortablePage SecureAreaEnd() { return PortablePage(END); }
 
 PortablePage SecureAreaFinish(const std::vector<uint8_t>& version) {
   PortablePage page(FINISH);
-  page.Put(kVersion, version);
+  page.Put(kSecureAreaVersion, version);
   return page;
 }
 

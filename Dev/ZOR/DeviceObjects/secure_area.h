@@ -18,8 +18,8 @@ PortablePage SecureAreaBegin(uint64_t size, bool write);  // `write` false: it w
 PortablePage SecureAreaEnd();
 PortablePage SecureAreaFinish(const std::vector<uint8_t>& version);  // throws `FieldOverflow`
 
-// Where a finish page carries what followed the version in the image's file.
-inline constexpr PageField kSecureAreaTrailer{56, 258};
+// What a finish page carries: the version record, and what followed it in the image's file.
+inline constexpr PageField kSecureAreaVersion{48, 8}, kSecureAreaTrailer{56, 258};
 
 // The number in a version record of 8 bytes; 0 when there is none.
 uint32_t SecureAreaVersion(ByteView record);

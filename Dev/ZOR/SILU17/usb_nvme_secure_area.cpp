@@ -3,6 +3,7 @@
 // The image travels by the vendor protocol, chunk after chunk. Whether it is valid stands in the
 // drive's own record: cleared before the first chunk, and set when all is done.
 
+#include "Dev/ZOR/DeviceObjects/secure_area.h"
 #include "Dev/ZOR/SILU17/usb_nvme_drive.h"
 #include "Dev/ZOR/ZORCommon/wipe.h"
 
@@ -12,12 +13,10 @@ int ZOR_UsbNVMeWithTCG::ShadowAreaBegin(unsigned long size, bool write) {
     const int marked = MarkImageInvalid(kOperation);
     if (marked != eResult_Done) return marked;
 
-    const auto mebibytes = static_cast<uint32_t>(size >> 20);
-    Bytes page(512);
-    page[0] = 1;  // begin
-    for (int i = 0; i < 4; ++i) page[16 + i] = static_cast<unsigned char>(mebibytes >> 8 * i);
-    page[32] = write;
-    if (SendPortableCommand(eSPSP_ShadowAreaControl, page) == eResult_Done) return eResult_Done;
+    const PortablePage page = SecureAreaBegin(size, write);
+    if (SendPortableCommand(eSPSP_ShadowAreaControl, page.bytes) == eResult_Done) {
+      return eResult_Done;
+    }
     TP_LOG_AS(kOperation, kModule, Failure, L"Failed to send portable command");
     return eResult_Failed;
   });
@@ -52,9 +51,7 @@ int ZOR_UsbNVMeWithTCG::ShadowAreaWrite(unsigned long offset, Bytes& chunk) {
 int ZOR_UsbNVMeWithTCG::ShadowAreaEnd() {
   constexpr char kOperation[] = "ShadowAreaEnd";
   return Guarded(kOperation, [&] {
-    Bytes page(512);
-    page[0] = 2;  // end
-    const int sent = SendPortableCommand(eSPSP_ShadowAreaControl, page);
+    const int sent = SendPortableCommand(eSPSP_ShadowAreaControl, SecureAreaEnd().bytes);
     if (sent != eResult_Done) {
       TP_LOG_AS(kOperation, kModule, Failure, L"Failed to set shadow image information");
     }
@@ -64,17 +61,14 @@ int ZOR_UsbNVMeWithTCG::ShadowAreaEnd() {
 
 int ZOR_UsbNVMeWithTCG::ShadowAreaFinish(Bytes& version, Bytes& trailer) {
   constexpr char kOperation[] = "ShadowAreaFinish";
-  constexpr size_t kVersion = 48, kTrailer = 56, kEnd = 314;  // where they stand in the page
   return Guarded(kOperation, [&]() -> int {
-    if (version.size() > kTrailer - kVersion || trailer.size() > kEnd - kTrailer) {
+    if (version.size() > kSecureAreaVersion.length || trailer.size() > kSecureAreaTrailer.length) {
       TP_LOG_AS(kOperation, kModule, Failure, L"Buffer Overflow while copying");
       return eResult_Failed;
     }
-    Bytes page(512);
-    page[0] = 3;  // finish
-    std::copy(version.begin(), version.end(), page.begin() + kVersion);
-    std::copy(trailer.begin(), trailer.end(), page.begin() + kTrailer);
-    if (SendPortableCommand(eSPSP_ShadowAreaControl, page) != eResult_Done) {
+    PortablePage page = SecureAreaFinish(version);
+    page.Put(kSecureAreaTrailer, trailer);
+    if (SendPortableCommand(eSPSP_ShadowAreaControl, page.bytes) != eResult_Done) {
       TP_LOG_AS(kOperation, kModule, Failure, L"Failed to set shadow image information");
       return eResult_Failed;
     }

@@ -1,5 +1,6 @@
 // What a USB-NVMe drive says of itself, and the getters that answer from it.
 
+#include "Dev/ZOR/DeviceObjects/secure_area.h"
 #include "Dev/ZOR/SILU17/usb_nvme_drive.h"
 #include "Dev/ZOR/ZORCommon/byte_view.h"
 
@@ -111,8 +112,7 @@ const char* ZOR_UsbNVMeWithTCG::GetMasterUserName() const {
 }
 
 unsigned int ZOR_UsbNVMeWithTCG::GetSAreaVersion() const {
-  const ByteView version(m_info.sAreaVersion);
-  return version[0] == 'V' && version[7] == 'V' ? version.Big32(1) : 0;
+  return SecureAreaVersion(ByteView(m_info.sAreaVersion));
 }
 
 unsigned char ZOR_UsbNVMeWithTCG::GetFingerprintCount() const { return m_info.fingerprintCount; }

@@ -86,10 +86,6 @@ class ZOR_UsbAtaWithSAT : public ISIL_PortableSSD {
   int CheckPSID(const std::string& psid) override;
   int SecureErase() override;
 
-  // The digest by which the log protocol knows a password: 32 bytes, to be wiped after use. False
-  // when the drive gives no salt or the password is too long.
-  bool GetHashedPassword(const std::string& password, Bytes& digest);
-
  protected:
   // Ends an operation: the text is logged, the result is its answer.
   struct Refusal {
@@ -106,8 +102,11 @@ class ZOR_UsbAtaWithSAT : public ISIL_PortableSSD {
   template <class Body>
   static int Guarded(const char* operation, Body body, Abort abort = Abort::kRefusal) {
     if constexpr (std::is_void_v<decltype(body())>) {
-      return Run(
-          operation, [&] { return body(), eResult_Done; }, abort);
+      const auto done = [&]() -> int {
+        body();
+        return eResult_Done;
+      };
+      return Run(operation, done, abort);
     } else {
       return Run(operation, body, abort);
     }
@@ -125,8 +124,12 @@ class ZOR_UsbAtaWithSAT : public ISIL_PortableSSD {
   Bytes ReadLog(uint8_t log) const;
   void WriteLog(uint8_t log, const PortablePage& page) const;
 
-  // A password that the drive is to check, in the form of its protocol; in a page with nothing
-  // else.
+  // The digest by which the log protocol knows a password: 32 bytes, to be wiped after use. False
+  // when the drive gives no salts or the password is too long.
+  bool GetHashedPassword(const std::string& password, Bytes& digest);
+
+  // A password that the drive is to check, in the form of its protocol: put into a page, and a page
+  // with nothing else.
   void PutProof(PortablePage& page, PageField field, const std::string& password);
   PortablePage ProofPage(const std::string& password);
 

@@ -12,11 +12,12 @@ enum Feature : uint8_t { WITH_OFFSETS_AND_SAVE = 0x03, AREA_CONTROL = 0xC2, AREA
 }  // namespace
 
 int RIRAUpdateCmd::UpdateFW(const std::vector<uint8_t>& piece, size_t offset) {
-  if (offset >= kLongestImage) {
+  constexpr size_t kSectors = 65536;  // beyond them the offset would start again at 0
+  const size_t sector = offset / kSector;
+  if (sector >= kSectors) {
     TP_LOG(kModule, Failure, L"Firmware image is too long, offset: " << offset);
     return SILC_FAILED;
   }
-  const size_t sector = offset / kSector;
   AtaInput_H2D in = TaskFile(DOWNLOAD_MICROCODE, WITH_OFFSETS_AND_SAVE, Sectors(piece));
   in.lbaMid = static_cast<uint8_t>(sector);
   in.lbaHigh = static_cast<uint8_t>(sector >> 8);

@@ -9,12 +9,10 @@
 // answers 1 or the kind of the failure. Each object is used for one command.
 class RIRAUpdateCmd : private ATACommandBase {
  public:
-  static constexpr size_t kLongestImage =
-      65536 * kSector;  // as far as the command's offset reaches
-
   explicit RIRAUpdateCmd(IAtaXfer* transfer) : ATACommandBase(transfer) {}  // takes it over
 
-  // One piece of a firmware image, at most 255 sectors, and its offset in the image.
+  // One piece of a firmware image, at most 255 sectors, and its offset in the image. Nothing from
+  // 32 MiB on can be sent.
   int UpdateFW(const std::vector<uint8_t>& piece, size_t offset);
 
   int SetShadowImageInfo(const std::vector<uint8_t>& page);
