@@ -1,5 +1,5 @@
-// Whatever goes wrong, and at whichever command: a password is set or removed as a whole, with the
-// answer "done", or not at all, with a failure.
+// Whatever goes wrong, and at whichever command: a password is set or removed, and the drive
+// locked, as a whole, with the answer "done", or not at all, with a failure.
 
 #include "mac/drives/usb_nvme_security.h"
 #include "portable.h"
@@ -14,8 +14,9 @@ struct Change {
   const char* mode;  // of the drive before
   int (ISIL_PortableSSD::*run)(const std::string&);
 };
-const Change kChanges[] = {{"SetPassword", "mode=2", &ISIL_PortableSSD::SetPassword},
-                           {"DeletePassword", "mode=3", &ISIL_PortableSSD::DeletePassword}};
+const Change kSet = {"SetPassword", "mode=2", &ISIL_PortableSSD::SetPassword},
+             kDelete = {"DeletePassword", "mode=3", &ISIL_PortableSSD::DeletePassword},
+             kLock = {"Lock", "mode=3", &ISIL_PortableSSD::Lock};
 void PrintTo(const Change& change, std::ostream* out) { *out << change.name; }
 
 // All that the drive keeps, as the next power-up finds it: an open transaction is undone then.
@@ -116,12 +117,18 @@ const Trouble kTroubles[] = {
     {"NoStatus", {"drive.tcg", kDrive, "answer=nostatus", "match=F8"}, true},
     {"TransactionNotBegun", {"drive.tcg", kDrive, "code=0", "match=FB"}, true},
     {"CommitNotConfirmed", {"drive.tcg", kDrive, "code=0", "match=FC"}, true},
-    {"MsidHidden", {"drive.hide", kDrive, "what=msid"}, true},
 };
-INSTANTIATE_TEST_SUITE_P(
-    Of, Faults, testing::Combine(testing::ValuesIn(kTroubles), testing::ValuesIn(kChanges)),
-    [](const auto& test) {
-      return std::string(std::get<1>(test.param).name) + std::get<0>(test.param).name;
-    });
+const Trouble kHidden = {"MsidHidden", {"drive.hide", kDrive, "what=msid"}, true};
+
+std::string NameOf(const testing::TestParamInfo<std::tuple<Trouble, Change>>& test) {
+  return std::string(std::get<1>(test.param).name) + std::get<0>(test.param).name;
+}
+INSTANTIATE_TEST_SUITE_P(Of, Faults,
+                         testing::Combine(testing::ValuesIn(kTroubles),
+                                          testing::Values(kSet, kDelete, kLock)),
+                         NameOf);
+INSTANTIATE_TEST_SUITE_P(WhereItIsRead, Faults,
+                         testing::Combine(testing::Values(kHidden), testing::Values(kSet, kDelete)),
+                         NameOf);
 
 }  // namespace

@@ -6,17 +6,6 @@ namespace {
 
 const std::string kWrong = "not the password";
 
-// What the drive shows of its content.
-std::vector<std::string> VolumesOf(const std::string& drive) {
-  std::vector<std::string> volumes;
-  for (const mac::Value& disk : control::Run({"show", "disks"}).items()) {
-    if (disk["drive"].asString() == drive && disk["volume"].exists()) {
-      volumes.push_back(disk["volume"].asString());
-    }
-  }
-  return volumes;
-}
-
 class Password : public testing::TestWithParam<std::string> {};
 
 TEST_P(Password, ProtectsTheDriveUntilItIsRemoved) {

@@ -68,6 +68,7 @@ int ZOR_UsbNVMeWithTCG::RevertTPer() {
 }
 
 int ZOR_UsbNVMeWithTCG::CheckPSID(const std::string& psid) {
+  if (psid.empty()) return eResult_Failed;  // it would open a session all the same: anybody's
   constexpr char kOperation[] = "CheckPSID";
   return Guarded(kOperation, [&] {
     ScopedSession session(this, kOperation);

@@ -1,0 +1,42 @@
+// Two drives at work at once, each on a thread of its own, as when the owner has plugged in both.
+
+#include <thread>
+
+#include "drives.h"
+
+namespace {
+
+// One drive's share: everything that it says must be its own.
+void Use(const Service& service, const std::string& drive, int operations) {
+  const ISILDevIndex& index = service.Index(drive);
+  const std::string password = "password of " + drive;
+  const std::string name = "Owner of " + drive;
+  ASSERT_EQ(Opened(service, index)->SetMasterUserNameWithoutPassword(name), 1);
+
+  bool isProtected = false;
+  for (int i = 0; i < operations; ++i) {
+    SCOPED_TRACE(drive + " " + std::to_string(i));
+    const Portable portable = Opened(service, index);
+    ASSERT_EQ(portable->GetMode(),
+              isProtected ? ISIL_PortableSSD::eMode_Unlocked : ISIL_PortableSSD::eMode_SecurityOff);
+    ASSERT_EQ(portable->GetMasterUserName(), name);
+    if (i % 5 == 0) {
+      ASSERT_EQ(portable->SetPassword(password), 1);
+      isProtected = true;
+    } else if (i % 5 == 2) {
+      ASSERT_EQ(portable->ValidatePassword(password), 1);
+    } else if (i % 5 == 4) {
+      ASSERT_EQ(portable->DeletePassword(password), 1);
+      isProtected = false;
+    }
+  }
+}
+
+TEST(TwoDrives, DoNotDisturbEachOther) {
+  const Service service({"usb-nvme", "usb-sata"});
+  std::thread other([&] { Use(service, "usb-nvme", 500); });
+  Use(service, "usb-sata", 500);
+  other.join();
+}
+
+}  // namespace
