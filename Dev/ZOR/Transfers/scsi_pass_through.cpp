@@ -7,6 +7,7 @@
 #include "Dev/ZOR/ZORCommon/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/errors.h"
 #include "Dev/ZOR/ZORCommon/results.h"
+#include "Dev/ZOR/ZORCommon/scsi_sense.h"
 
 namespace {
 
@@ -139,10 +140,15 @@ void MacSNT::_DataInOut(const unsigned char* cdb, unsigned long cdbLength,
   if (entryId_ == 0 && Open() != SILC_OK) {
     throw NVMeCmdException(NVMeCmdException::OPEN_FAILED, 0, nullptr);
   }
-  unsigned char status = 0;  // a refusal counts as done: the sense data tells
+  unsigned char status = 0;
   const int result = Send(cdb, cdbLength, data, timeout, direction, status);
   if (result != MacDriverUtility::COMPLETED) {
     TP_LOG(kModule, Failure, L"SCSI status is not ok, status: " << result);
     throw NVMeCmdException(NVMeCmdException::STATUS_NOT_GOOD, 0, nullptr);
+  }
+  // A refusal counts as done, and callers look at the sense data alone. A busy bridge gives none.
+  if (status != 0 && sense_[0] == 0) {
+    sense_[0] = ParsedSense::FIXED;
+    sense_[2] = ParsedSense::NOT_READY;
   }
 }

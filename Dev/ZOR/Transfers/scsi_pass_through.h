@@ -31,8 +31,6 @@ class DriverScsiXfer : public IScsiXfer {
 
   std::string path_;
   uint64_t entryId_ = 0;  // 0: not open
-
- private:
   unsigned char sense_[kSenseLength] = {};
 };
 
@@ -54,8 +52,9 @@ class MacSAT : public DriverScsiXfer {
                  const std::vector<unsigned char>& data, unsigned timeout, unsigned char direction);
 };
 
-// 1: the drive answered, maybe with a refusal. `DataIn` answers 7 when the drive cannot be opened
-// and 13 when the driver failed the request, the other two answer 2 for both.
+// 1: the drive answered, maybe with a refusal, and then there is always sense data. `DataIn`
+// answers 7 when the drive cannot be opened and 13 when the driver failed the request, the other
+// two answer 2 for both.
 class MacSNT : public DriverScsiXfer {
  public:
   using DriverScsiXfer::DriverScsiXfer;

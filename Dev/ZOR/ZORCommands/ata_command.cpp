@@ -112,3 +112,17 @@ AtaOutput_D2H ATACommandBase::SendDataOut(const char* command, const AtaInput_H2
     return transfer_->PIO_DataOut(out, in, data.data(), data.size(), timeout);
   });
 }
+
+AtaOutput_D2H ATACommandBase::SendDmaIn(const char* command, const AtaInput_H2D& in,
+                                        std::vector<uint8_t>& data) {
+  return Send(command, L"PIO DataIn Failed", [&](AtaOutput_D2H& out) {
+    return transfer_->DMA_DataIn(out, in, data.data(), data.size(), kTimeout);
+  });
+}
+
+AtaOutput_D2H ATACommandBase::SendDmaOut(const char* command, const AtaInput_H2D& in,
+                                         const std::vector<uint8_t>& data) {
+  return Send(command, L"PIO DataOut Failed", [&](AtaOutput_D2H& out) {
+    return transfer_->DMA_DataOut(out, in, data.data(), data.size(), kTimeout);
+  });
+}

@@ -34,6 +34,9 @@ class ATACommandBase {
   AtaOutput_D2H SendDataIn(const char* command, const AtaInput_H2D& in, std::vector<uint8_t>& data);
   AtaOutput_D2H SendDataOut(const char* command, const AtaInput_H2D& in,
                             const std::vector<uint8_t>& data, unsigned timeout = kTimeout);
+  AtaOutput_D2H SendDmaIn(const char* command, const AtaInput_H2D& in, std::vector<uint8_t>& data);
+  AtaOutput_D2H SendDmaOut(const char* command, const AtaInput_H2D& in,
+                           const std::vector<uint8_t>& data);
 
   // A 28-bit task file; all registers that are not named are 0.
   static AtaInput_H2D TaskFile(uint8_t command, uint8_t features = 0, uint8_t count = 0);

@@ -1,0 +1,51 @@
+#include "Dev/ZOR/DeviceObjects/ata_scan.h"
+
+#include "Dev/ZOR/DeviceObjects/frame.h"
+#include "Dev/ZOR/ZORCommands/ata_dma.h"
+#include "Dev/ZOR/ZORCommands/ata_identify.h"
+
+namespace {
+
+IATAIdentifyDevice::IdentifyData Identify(IAtaXfer& transfer) {
+  IATAIdentifyDevice::IdentifyData identity;
+  ATAIdentifyDevice(transfer.Clone()).GetIdentifyData(identity);
+  return identity;
+}
+
+int WriteResult(int kind) {
+  if (kind == SILC_OPEN_FAILED) return SCAN_UNREACHABLE;
+  return kind == SILC_BUSY ? SCAN_BUSY : SCAN_FAILED;
+}
+
+int ReadResult(int kind) {
+  return kind == SILC_UNCORRECTABLE ? SCAN_UNCORRECTABLE : WriteResult(kind);
+}
+
+}  // namespace
+
+int ZORDevDMAReadATA::ExecIdentifyDisk(unsigned) {
+  return Frame(module_, __func__).Run([this] { identity_ = Identify(*transfer_); });
+}
+
+int ZORDevDMAReadATA::ExecDMARead(unsigned long long first, unsigned long long count,
+                                  unsigned long long size) {
+  const auto read = [&] {
+    ATADevDMARead command(transfer_->Clone());
+    if (identity_.IsLba48) return command.ExecReadExt(first, count, size);
+    constexpr unsigned kPart = ATADevDMARead::kMostSectors;
+    for (; count > kPart; first += kPart, count -= kPart) command.ExecRead(first, kPart, size);
+    command.ExecRead(first, count, size);
+  };
+  return Frame(module_, __func__).Run(read, ReadResult);
+}
+
+int ZORDevDMAWriteATA::ExecDMAWrite(unsigned long long first, unsigned long long count,
+                                    unsigned long long size) {
+  const auto write = [&] {
+    if (!lba48_) lba48_ = Identify(*transfer_).IsLba48;
+    ATADevDMAwrite command(transfer_->Clone());
+    if (*lba48_) return command.ExecWriteExt(first, count, size);
+    command.ExecWrite(first, count, size);
+  };
+  return Frame(module_, __func__).Run(write, WriteResult);
+}

@@ -1,0 +1,55 @@
+// The plug-in that scans internal SATA drives.
+
+#include "Dev/Foun/export.h"
+#include "Dev/ZOR/DeviceObjects/ata_scan.h"
+#include "Dev/ZOR/ZORCommon/interface_ids.h"
+#include "Dev/ZOR/ZORCommon/plugin.h"
+#include "Dev/ZOR/ZORCommon/transfer_factories.h"
+
+namespace {
+
+constexpr wchar_t kModule[] = L"SILA15";
+
+class A05Fact : public ZORObjFactBase {
+ public:
+  void Release() override { delete this; }
+  bool Init() override { return GetControl(kModule, L"Ata", SILAX_CreateCtrl, ata_); }
+
+  bool _CreateImp(void** object, const ISILCDevIndex* index, const char* interface) override;
+  bool _CanHandle(const ISILCDevIndex* index, const char* interface) override;
+  bool _CreateScannerImp(ISILCScanner**) override { return false; }
+
+ private:
+  static const std::vector<Route<A05Fact>> kRoutes;
+
+  template <class Object>
+  bool OnAta(void** object, const ISILCDevIndex& index) {
+    auto transfer = TransferFrom(*ata_, &IAtaLibCtrl::CreateXfer, index);
+    return MakeOn<Object>(kModule, std::move(transfer), object, false);
+  }
+
+  Owned<IAtaLibCtrl> ata_;
+};
+
+const std::vector<Route<A05Fact>> A05Fact::kRoutes = {
+    {kInterfaceDevDmaRead, {DeviceInterface::SATA}, &A05Fact::OnAta<ZORDevDMAReadATA>},
+    {kInterfaceDevDmaWrite, {DeviceInterface::SATA}, &A05Fact::OnAta<ZORDevDMAWriteATA>},
+};
+
+bool A05Fact::_CanHandle(const ISILCDevIndex* index, const char* interface) {
+  return FindRoute(kRoutes, *index, interface) != nullptr;
+}
+
+bool A05Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* interface) {
+  if (!ata_) {
+    TP_LOG(kModule, Failure, L"Required objs are not initialized");
+    return false;
+  }
+  return MakeByRoute(kModule, *this, kRoutes, object, *index, interface);
+}
+
+}  // namespace
+
+extern "C" EXPORTED int CreateNewObject(ISILCObjFact** factory) {
+  return NewFactory<A05Fact>(kModule, factory);
+}

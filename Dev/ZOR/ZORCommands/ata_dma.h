@@ -1,0 +1,33 @@
+// Reads and writes of an ATA drive's sectors.
+//
+// The short commands reach the first 2^28 sectors and move up to 256 of them, the extended ones
+// 2^48 and 65,536. What doesn't fit is refused unsent: a cut-off address is that of another sector.
+
+#pragma once
+
+#include "Dev/ZOR/ZORCommands/ata_command.h"
+
+// All operations throw `ZORCommandsLExcept` unless the drive has moved every sector.
+class ATADevDMARead : private ATACommandBase {
+ public:
+  static constexpr unsigned kMostSectors = 256;  // of `ExecRead`
+
+  explicit ATADevDMARead(IAtaXfer* transfer) : ATACommandBase(transfer) {}  // takes it over
+
+  // The data is thrown away.
+  void ExecRead(unsigned long long firstLba, unsigned long long sectors,
+                unsigned long long bytesPerSector);
+  void ExecReadExt(unsigned long long firstLba, unsigned long long sectors,
+                   unsigned long long bytesPerSector);
+};
+
+class ATADevDMAwrite : private ATACommandBase {
+ public:
+  explicit ATADevDMAwrite(IAtaXfer* transfer) : ATACommandBase(transfer) {}  // takes it over
+
+  // They write zeros.
+  void ExecWrite(unsigned long long firstLba, unsigned long long sectors,
+                 unsigned long long bytesPerSector);
+  void ExecWriteExt(unsigned long long firstLba, unsigned long long sectors,
+                    unsigned long long bytesPerSector);
+};

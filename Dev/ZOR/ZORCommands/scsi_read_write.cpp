@@ -1,0 +1,46 @@
+#include "Dev/ZOR/ZORCommands/scsi_read_write.h"
+
+#include <array>
+
+#include "Dev/Foun/logger.h"
+#include "Dev/ZOR/ZORCommands/bridge_sense.h"
+#include "Dev/ZOR/ZORCommon/errors.h"
+
+namespace {
+
+constexpr unsigned kTimeout = 15;
+
+using Block = std::array<unsigned char, 16>;
+
+// READ (16) or WRITE (16).
+Block Sectors(unsigned char code, uint64_t first, uint64_t count) {
+  Block block{code};
+  for (int i = 0; i < 8; ++i) block[9 - i] = static_cast<unsigned char>(first >> 8 * i);
+  for (int i = 0; i < 4; ++i) block[13 - i] = static_cast<unsigned char>(count >> 8 * i);
+  return block;
+}
+
+// The exchange took place; the drive may have refused all the same.
+bool Refused(IScsiXfer& transfer) { return SenseKeyOf(transfer) > ParsedSense::RECOVERED_ERROR; }
+
+}  // namespace
+
+void ScsiReadWrite::ReadExecute(unsigned long long first, unsigned long long count,
+                                unsigned long long size) {
+  std::vector<unsigned char> data(count * size);
+  Block block = Sectors(0x88, first, count);
+  int result = transfer_->DataIn(block.data(), block.size(), data, kTimeout);
+  if (result == SILC_OK && Refused(*transfer_)) result = SILC_SCSI_REQUEST_FAILED;
+  if (result == SILC_OK) return;
+  TP_LOG(L"SCSIReadDevice", Failure, L"SCSI Read failed.");
+  throw ZORCommandsLExcept(static_cast<eSILC_Err>(result), errno, nullptr);
+}
+
+void ScsiReadWrite::WriteExecute(unsigned long long first, unsigned long long count,
+                                 unsigned long long, const std::vector<unsigned char>& data) {
+  Block block = Sectors(0x8A, first, count);
+  const int result = transfer_->DataOut(block.data(), block.size(), data, kTimeout);
+  if (result == SILC_OK && !Refused(*transfer_)) return;
+  TP_LOG(L"SCSIWriteDevice", Failure, L"Ioctl failed");
+  throw ZORCommandsLExcept(SILC_SCSI_REQUEST_FAILED, errno, nullptr);
+}

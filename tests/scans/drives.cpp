@@ -1,0 +1,92 @@
+// Whole scans and recoveries of the modelled drives, as the service runs them.
+
+#include <algorithm>
+
+#include "Dev/ZOR/ZORCommon/interface_ids.h"
+#include "Dev/ZOR/ZORCommon/scan_objects.h"
+#include "tests/device-ata/service.h"
+
+namespace {
+
+using testing::ElementsAre;
+using Sectors = std::vector<unsigned long long>;
+
+Owned<ISILDevDMARead> Reader(const Service& service, const std::string& drive) {
+  auto reader = service.Make<ISILDevDMARead>(drive, kInterfaceDevDmaRead);
+  EXPECT_EQ(reader->ExecIdentifyDisk(0), SCAN_OK);
+  return reader;
+}
+
+// In the longest reads that the object takes, and sector by sector where one fails.
+Sectors Bad(ISILDevDMARead& reader) {
+  const auto size = reader.GetSectorSize(), end = reader.GetMaxLBA();
+  const auto atOnce = reader.GetMaxXferLen() / size;
+  Sectors bad;
+  for (unsigned long long first = 0; first < end; first += atOnce) {
+    const auto count = std::min(atOnce, end - first);
+    if (reader.ExecDMARead(first, count, size) == SCAN_OK) continue;
+    for (auto sector = first; sector < first + count; ++sector) {
+      if (reader.ExecDMARead(sector, 1, size) != SCAN_OK) bad.push_back(sector);
+    }
+  }
+  return bad;
+}
+
+struct Case {
+  std::string drive, options;
+};
+const std::vector<Case> kDrives = {{"sata", "lba48=1"},
+                                   {"sata", "lba48=0"},
+                                   {"sata", "sectorSize=4096"},
+                                   {"usb-sata", "lba48=1"},
+                                   {"usb-sata", "lba48=0"},
+                                   {"usb-nvme", "mdts=5"},
+                                   {"usb-nvme", "sectorSize=4096"}};
+
+TEST(Scan, FindsAndMendsExactlyTheBadSectors) {
+  const Service service({"sata", "usb-sata", "usb-nvme"});
+  for (const Case& c : kDrives) {
+    SCOPED_TRACE(c.drive + " " + c.options);
+    control::Run(
+        {"drive", c.drive, "sectors=40960", "sectorSize=512", "lba48=1", "bad=", "badKept="});
+    control::Run({"drive", c.drive, c.options});
+    const auto reader = Reader(service, c.drive);
+    const auto size = reader->GetSectorSize(), last = reader->GetMaxLBA() - 1;
+    EXPECT_EQ((last + 1) * size, 40960 * 512);
+    EXPECT_THAT(Bad(*reader), ElementsAre());
+
+    control::Run({"drive", c.drive, "bad=0,700-702," + std::to_string(last), "badWrite=701"});
+    const Sectors bad = Bad(*reader);
+    EXPECT_THAT(bad, ElementsAre(0, 700, 701, 702, last));
+
+    const auto writer = service.Make<ISILDevDMAWrite>(c.drive, kInterfaceDevDmaWrite);
+    for (const auto sector : bad) {
+      EXPECT_EQ(writer->ExecDMAWrite(sector, 1, size), sector == 701 ? SCAN_FAILED : SCAN_OK);
+    }
+    EXPECT_THAT(Bad(*reader), ElementsAre(701));
+    control::Run({"drive", c.drive, "badWrite="});
+  }
+}
+
+TEST(Scan, ADriveThatHasLeftEndsIt) {
+  const Service service({"sata", "usb-sata", "usb-nvme"});
+  for (const std::string drive : {"sata", "usb-sata", "usb-nvme"}) {
+    const auto reader = Reader(service, drive);
+    EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_OK) << drive;
+    control::Run({"detach", drive});
+    EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_UNREACHABLE) << drive;
+  }
+}
+
+// Some bridges say no more than that they are busy.
+TEST(Scan, ARefusalWithoutAReasonIsOne) {
+  const Service service({"usb-nvme"});
+  const auto reader = Reader(service, "usb-nvme");
+  const auto writer = service.Make<ISILDevDMAWrite>("usb-nvme", kInterfaceDevDmaWrite);
+  control::Run({"fault", "drive.scsi", "usb-nvme", "status=8", "times=2"});
+  EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_FAILED);
+  EXPECT_EQ(writer->ExecDMAWrite(0, 8, 512), SCAN_FAILED);
+  EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_OK);
+}
+
+}  // namespace
