@@ -77,10 +77,11 @@ void* LibraryUtilsImplMac::GetModuleLibraryHandle(const wchar_t* name) {
   return name ? GetModuleLibraryHandle(Narrow(name).c_str()) : nullptr;
 }
 
+// Here a null handle would stand for the whole process, or crash the loader.
 void* LibraryUtilsImplMac::GetModuleFuncAddress(void* module, const char* name) {
-  return dlsym(module, name);
+  return module ? dlsym(module, name) : nullptr;
 }
 
-bool LibraryUtilsImplMac::FreeModuleLibrary(void* module) { return dlclose(module) == 0; }
+bool LibraryUtilsImplMac::FreeModuleLibrary(void* module) { return module && dlclose(module) == 0; }
 
 }  // namespace OSAL

@@ -23,10 +23,11 @@ class LibraryUtilsImplMac {
   static void* GetModuleLibraryHandle(const char* name);
   static void* GetModuleLibraryHandle(const wchar_t* name);
 
-  // Null when the library exports no such name.
+  // Null when the library exports no such name, and for a null handle.
   static void* GetModuleFuncAddress(void* module, const char* name);
 
-  // Release all objects of the library first. False when the platform refuses the handle.
+  // Release all objects of the library first. False when the platform refuses the handle, or for a
+  // null one.
   static bool FreeModuleLibrary(void* module);
 };
 

@@ -16,9 +16,7 @@ const std::string kOne = kCarriers / "carrier-one", kTwo = kCarriers / "carrier-
 class Module {
  public:
   explicit Module(const std::string& name) : handle_(Loader::LoadModuleLibrary(name.c_str())) {}
-  ~Module() {
-    if (handle_) Loader::FreeModuleLibrary(handle_);
-  }
+  ~Module() { Loader::FreeModuleLibrary(handle_); }
   Module(const Module&) = delete;
 
   explicit operator bool() const { return handle_ != nullptr; }
@@ -66,6 +64,11 @@ TEST(ModuleLoader, BareNamesAreSearchedFor) {
     EXPECT_TRUE(Module(name)) << name;
   for (const char* name : {"logger", "ab", "", "./"}) EXPECT_FALSE(Module(name)) << name;
   EXPECT_EQ(Loader::LoadModuleLibrary(static_cast<const char*>(nullptr)), nullptr);
+}
+
+TEST(ModuleLoader, NoLibraryHasNoFunctions) {
+  EXPECT_EQ(Loader::GetModuleFuncAddress(nullptr, "malloc"), nullptr);
+  EXPECT_FALSE(Loader::FreeModuleLibrary(nullptr));
 }
 
 TEST(ModuleLoader, WideNamesKeepTheirLowBytes) {
