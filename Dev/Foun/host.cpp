@@ -52,6 +52,14 @@ std::wstring SystemUtilsImplMac::GetCommonAppStorageDir() {
 
 std::wstring SystemUtilsImplMac::GetUnzipExePath() { return L"/usr/bin/unzip"; }
 
+ghc::filesystem::path SystemUtilsImplMac::MakeNativePath(const std::wstring& path) {
+  return WideToUTF8(path);
+}
+
+ghc::filesystem::path SystemUtilsImplMac::MakeNativePathFromUTF8(const std::string& path) {
+  return path;
+}
+
 pid_t SystemUtilsImplMac::GetCurrentProcessID() { return getpid(); }
 pid_t SystemUtilsImplMac::GetCurrentProcessHandle() { return getpid(); }
 pthread_t SystemUtilsImplMac::GetCurrentThreadID() { return pthread_self(); }

@@ -33,14 +33,8 @@ class SystemUtilsImplMac {
   // The user's application-support folder; it may not exist yet.
   static std::wstring GetCommonAppStorageDir();
   static std::wstring GetUnzipExePath();
-  template <class Path = ghc::filesystem::path>
-  static Path MakeNativePath(const std::wstring& path) {
-    return Path(tp_strutils::WideToUTF8(path));
-  }
-  template <class Path = ghc::filesystem::path>
-  static Path MakeNativePathFromUTF8(const std::string& path) {
-    return Path(path);
-  }
+  static ghc::filesystem::path MakeNativePath(const std::wstring& path);
+  static ghc::filesystem::path MakeNativePathFromUTF8(const std::string& path);
 
   // Processes, threads and time.
   static pid_t GetCurrentProcessID();

@@ -70,10 +70,9 @@ void SystemUtilsImplMac::GetDiskIdentifier(std::string& out, const std::string& 
   if (device.empty()) return;
   std::istringstream lines(OutputOf("/usr/sbin/diskutil", {"info", device}));
   for (std::string line; out.empty() && std::getline(lines, line);) {
-    std::string device, identifier;
+    std::string first, second;
     std::istringstream words(line);
-    if (words >> device >> identifier && device == "Device" && identifier == "Identifier:")
-      words >> out;
+    if (words >> first >> second && first + ' ' + second == "Device Identifier:") words >> out;
   }
 }
 
