@@ -33,6 +33,15 @@ Logger* TPLoggerDLL::GetLogger() {
 
 Logger* Logger::GetInstance() { return TPLoggerDLL::GetInst()->GetLogger(); }
 
+LogText& LogText::operator<<(const std::string& utf8) {
+  std::wstring wide = tp_strutils::UTF8ToWide(utf8);
+  // What is no UTF-8, such as a name on a foreign disk, must not take the rest of its text away.
+  if (wide.empty()) {
+    for (const char* c = utf8.c_str(); *c; ++c) wide += (*c & 0x80) == 0 ? *c : '?';
+  }
+  return *this << wide;
+}
+
 void WriteLogRecord(int line, const char* function, const wchar_t* module, LogLevel level,
                     const std::function<void(LogText&)>& write) {
   const int error = errno;
@@ -48,4 +57,17 @@ void WriteLogRecord(int line, const char* function, const wchar_t* module, LogLe
     // A record that cannot be written must not disturb what it reports.
   }
   errno = error;
+}
+
+void WriteExceptionRecord(int line, const char* function, const wchar_t* module) {
+  const auto write = [&](const auto& text) {
+    WriteLogRecord(line, function, module, LogLevel::Failure, text);
+  };
+  try {
+    throw;
+  } catch (const std::exception& e) {
+    write([&](LogText& text) { text << L"Unexpected std exception, what: " << e.what(); });
+  } catch (...) {
+    write([](LogText& text) { text << L"Unexpected exception"; });
+  }
 }

@@ -25,7 +25,12 @@ enum class LogLevel {
 
 #define TP_LOG(module, level, text) TP_LOG_AS(__func__, module, level, text)
 
-// The same where the reporting function's own name is not the one to report, as in a lambda.
+// In a `catch (...)`: the exception that it caught, as a failure.
+//
+//   catch (...) { TP_LOG_EXCEPTION("Scan", L"SILH"); }
+#define TP_LOG_EXCEPTION(function, module) WriteExceptionRecord(__LINE__, function, module)
+
+// As TP_LOG, where the reporting function's own name is not the one to report, as in a lambda.
 #define TP_LOG_AS(function, module, level, text)              \
   WriteLogRecord(__LINE__, function, module, LogLevel::level, \
                  [&](LogText& record) { record << text; })
@@ -38,7 +43,7 @@ class LogText {
     text_ << value;
     return *this;
   }
-  LogText& operator<<(const std::string& utf8) { return *this << tp_strutils::UTF8ToWide(utf8); }
+  LogText& operator<<(const std::string& utf8);
   LogText& operator<<(const char* utf8) { return *this << std::string(utf8 ? utf8 : ""); }
   LogText& operator<<(char* utf8) { return *this << static_cast<const char*>(utf8); }
   std::wstring str() const { return text_.str(); }
@@ -49,6 +54,7 @@ class LogText {
 
 void WriteLogRecord(int line, const char* function, const wchar_t* module, LogLevel level,
                     const std::function<void(LogText&)>& write);
+void WriteExceptionRecord(int line, const char* function, const wchar_t* module);
 
 // This library's binding to the logger library. Made on first use and never given back, since
 // threads may log until the very end of the process.

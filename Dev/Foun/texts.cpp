@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <cstring>
 #include <cwchar>
-#include <exception>
 #include <limits>
 #include <locale>
 #include <sstream>
@@ -144,8 +143,8 @@ unsigned int HexStringToUint(const std::string& text) {
     std::istringstream stream(text);
     stream.imbue(std::locale::classic());
     stream >> std::hex >> number;
-  } catch (const std::exception& e) {
-    TP_LOG(L"FOUNDATION", Failure, L"Unexpected std exception, what: " << e.what());
+  } catch (...) {
+    TP_LOG_EXCEPTION(__func__, L"FOUNDATION");
   }
   return number;
 }

@@ -1,27 +1,16 @@
 #include "Dev/Foun/logger.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cerrno>
-#include <fstream>
 
 #include "mac/control/control.h"
-#include "mac/host.h"
+#include "tests/support/log_records.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
-
-using Fields = std::vector<std::string>;
-
-// The records, each without its time, pid and thread.
-std::vector<Fields> Records() {
-  std::ifstream file(*mac::UserDirectory(mac::Directory::kLibrary) + "/Logs/Orvenda Talveron.log");
-  std::vector<Fields> records;
-  for (std::string line; std::getline(file, line);) {
-    const Fields fields = tp_strutils::Split(line, '\t');
-    records.emplace_back(fields.begin() + 3, fields.end());
-  }
-  return records;
-}
 
 void LogAtTheEnd() { TP_LOG(L"LATE", Notice, L"still here"); }
 
@@ -34,15 +23,22 @@ TEST(Logger, RecordArrivesWhole) {
   TP_LOG(L"SILH", Failure,
          L"last error[" << errno << "]\t" << std::string("gr\xC3\xB6\xC3\x9F\x65"));
   EXPECT_EQ(errno, ENOENT);
-  EXPECT_EQ(Records(), std::vector<Fields>({{"4", "SILH", "TestBody", std::to_string(line),
-                                             "last error[2]\\tgr\xC3\xB6\xC3\x9F\x65"}}));
+  ASSERT_THAT(LogRecords(), ElementsAre("4 SILH TestBody: last error[2]\\tgr\xC3\xB6\xC3\x9F\x65"));
+  EXPECT_EQ(LogFields()[0][6], std::to_string(line));
+}
+
+// The name of a file on a foreign disk may be in any encoding.
+TEST(Logger, ForeignTextCostsOnlyItsForeignCharacters) {
+  const mac::control::TestMachine machine;
+  TP_LOG(L"SILH", Failure, L"cannot open " << "gr\xFCn.bin");
+  EXPECT_THAT(LogRecords(), ElementsAre("4 SILH TestBody: cannot open gr?n.bin"));
 }
 
 TEST(Logger, TroubleWhileWritingStaysInside) {
   const mac::control::TestMachine machine;
   const auto broken = []() -> int { throw std::runtime_error("no text"); };
   EXPECT_NO_THROW(TP_LOG(L"SILH", Failure, L"value " << broken()));
-  EXPECT_TRUE(Records().empty());
+  EXPECT_THAT(LogRecords(), IsEmpty());
 }
 
 TEST(Logger, NothingIsBuiltWithoutALogger) {
@@ -63,6 +59,5 @@ TEST(Logger, OutlivesStaticDestructors) {
         exit(0);
       },
       testing::ExitedWithCode(0), "");
-  ASSERT_EQ(Records().size(), 1u);
-  EXPECT_EQ(Records()[0].back(), "still here");
+  EXPECT_THAT(LogRecords(), ElementsAre("1 LATE LogAtTheEnd: still here"));
 }

@@ -162,6 +162,7 @@ TEST_F(Manager, LastManagerTakesPlugInsOut) {
   auto first = Ready(), second = Ready();
 
   EXPECT_EQ(first->UnloadAll(), ZOR_FAILED);  // still in use
+  EXPECT_EQ(first->UnloadAll(), ZOR_FAILED);  // and so it is when asked again
   EXPECT_EQ(Ask(*first, "name", Drive(1, "path", "{}")), "");
   EXPECT_EQ(Ask(*second, "name", Drive(1, "path", "{}")), "libSILA10 1");
   EXPECT_EQ(first->Init(), ZOR_OK);

@@ -10,12 +10,10 @@ template <class Operation>
 eZOR_Err Guarded(const char* function, Operation operation) {
   try {
     return operation();
-  } catch (const std::exception& e) {
-    TP_LOG_AS(function, L"SILH", Failure, L"Unexpected std exception, what: " << e.what());
   } catch (...) {
-    TP_LOG_AS(function, L"SILH", Failure, L"Unexpected exception");
+    TP_LOG_EXCEPTION(function, L"SILH");
+    return ZOR_FAILED;
   }
-  return ZOR_FAILED;
 }
 
 }  // namespace

@@ -32,9 +32,7 @@ Owned<ISILCObjFact> FactoryOf(void* module) {
 }  // namespace
 
 PlugInMgr::~PlugInMgr() {
-  for (const auto& [name, module] : modules_) {
-    if (module != nullptr) Loader::FreeModuleLibrary(module);
-  }
+  for (const auto& [name, module] : modules_) Loader::FreeModuleLibrary(module);
 }
 
 void PlugInMgr::LoadComponents(ISILCObjFact* head) {
@@ -52,8 +50,8 @@ void PlugInMgr::_LoadPolicy() {
       const std::string name = file.path().filename().string();
       if (std::regex_match(tp_strutils::MBToWide(name), plugin)) modules_.emplace(name, nullptr);
     }
-  } catch (const std::exception& e) {
-    TP_LOG(L"SILH", Failure, L"Unexpected std exception, what: " << e.what());
+  } catch (...) {
+    TP_LOG_EXCEPTION(__func__, L"SILH");
   }
 }
 
@@ -70,10 +68,8 @@ ISILCObjFact* PlugInMgr::_CreateIfNot(const std::string& name, void** handle, IS
       tail->AddSibling(factory.get());
       return factory.release();
     }
-  } catch (const std::exception& e) {
-    TP_LOG(L"SILH", Failure, L"Unexpected std exception, what: " << e.what());
   } catch (...) {
-    TP_LOG(L"SILH", Failure, L"Unexpected exception");
+    TP_LOG_EXCEPTION(__func__, L"SILH");
   }
   return tail;
 }
@@ -81,7 +77,6 @@ ISILCObjFact* PlugInMgr::_CreateIfNot(const std::string& name, void** handle, IS
 bool PlugInMgr::UnloadAllComponents() {
   bool allGone = true;
   for (auto& [name, module] : modules_) {
-    if (module == nullptr) continue;
     Loader::FreeModuleLibrary(module);
     module = nullptr;
     if (Loader::GetModuleLibraryHandle(Path(name).c_str()) != nullptr) {

@@ -11,10 +11,8 @@ template <class FamilyScan>
 void Contained(const char* function, FamilyScan scan) {
   try {
     scan();
-  } catch (const std::exception& e) {
-    TP_LOG_AS(function, L"SILH", Failure, L"Unexpected std exception, what: " << e.what());
   } catch (...) {
-    TP_LOG_AS(function, L"SILH", Failure, L"Unexpected exception");
+    TP_LOG_EXCEPTION(function, L"SILH");
   }
 }
 
@@ -25,8 +23,8 @@ void ScannerBase::Scan(ISILCScanResult* result) {
   std::thread thread;
   try {
     thread = std::thread(own);
-  } catch (const std::system_error& e) {
-    TP_LOG(L"SILH", Failure, L"Unexpected std exception, what: " << e.what());
+  } catch (...) {
+    TP_LOG_EXCEPTION(__func__, L"SILH");
     own();
   }
   if (sibling_) Contained("Scan", [&] { sibling_->Scan(result); });
