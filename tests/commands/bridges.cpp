@@ -84,7 +84,8 @@ TEST(BridgeIdentify, Failures) {
   } cases[] = {
       {{.result = 13}, 3, -1, false},
       {{.sense = kIllegalRequest}, 1, 1, false},
-      {{.sense = kNotReady}, std::nullopt, std::nullopt, false},  // a 0 would choose firmware
+      {{.sense = kNotReady}, 1, 1, false},
+      {{.data = {1}, .sense = kNotReady}, std::nullopt, std::nullopt, false},
       {{.sense = {0x70, 0, 1}}, std::nullopt, std::nullopt, true},
   };
   for (const auto& c : cases) {

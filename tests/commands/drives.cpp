@@ -44,6 +44,30 @@ TEST(Drives, NvmeBehindABridge) {
   EXPECT_FALSE(SNTIdentify::TryGetCtrlData(drive->GetDevPath().c_str()));
 }
 
+// A busy drive refuses without a word of why, and leaves the buffer as it was.
+TEST(Drives, BusyDriveHasNotAnswered) {
+  const ServiceOn mac({"usb-nvme"});
+  const std::string path = PathOf("usb-nvme", kUsbDriver);
+  const auto drive = Scsi(AtaDevIndexDetail::PT_SNT, path);
+  control::Run({"fault", "drive.scsi", "usb-nvme", "status=8", "times=always"});
+
+  SNTIdentify identify(drive->Clone());
+  NVMeIdentifyCtrlData controller;
+  NVMeIdentifyNsData nameSpace;
+  std::string version;
+  uint32_t rbuf = 0;
+  EXPECT_EQ(KindThrown([&] { identify.GetCtrlData(controller); }), 1);
+  EXPECT_EQ(KindThrown([&] { identify.GetNsData(nameSpace); }), 1);
+  EXPECT_EQ(KindThrown([&] { identify.GetBBVersion(version); }), 1);
+  EXPECT_FALSE(identify.GetRBuf(rbuf));
+  EXPECT_FALSE(SNTIdentify::TryGetCtrlData(path.c_str()));
+  EXPECT_TRUE(SNTGetLogPage(drive->Clone()).GetSmartAndHealthInfo(true).empty());
+
+  SCSIInquiryDevice device(path.c_str());
+  EXPECT_EQ(KindThrown([&] { device.Inquiry(); }), 6);
+  EXPECT_EQ(KindThrown([&] { device.InquirySupportedVPD(); }), 6);
+}
+
 TEST(Drives, NvmeCardInAReader) {
   const ServiceOn mac({"sd-express"});
   control::Run({"drive", "sd-express", "temperature=41", "serial=SN42"});

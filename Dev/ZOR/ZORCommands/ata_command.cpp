@@ -1,8 +1,7 @@
 #include "Dev/ZOR/ZORCommands/ata_command.h"
 
-#include <algorithm>
-
 #include "Dev/Foun/logger.h"
+#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 namespace {
 
@@ -56,13 +55,9 @@ void ATACommandBase::_CheckFisAndThrow(const AtaOutput_D2H& out) {
 void ATACommandBase::_CheckAbortBitAndZeroBufferAndRethrow(const ZORCommandsLExcept& error,
                                                            const std::vector<uint8_t>& buffer) {
   if (error.kind != SILC_ABORTED) throw error;
-  if (HoldsData(buffer)) return;
+  if (ByteView(buffer).HoldsData()) return;
   TP_LOG(L"ZORCommands", Failure, L"Buffer all zero");
   throw error;
-}
-
-bool ATACommandBase::HoldsData(const std::vector<uint8_t>& buffer) {
-  return std::any_of(buffer.begin(), buffer.end(), [](uint8_t byte) { return byte != 0; });
 }
 
 AtaInput_H2D ATACommandBase::TaskFile(uint8_t command, uint8_t features, uint8_t count) {

@@ -47,8 +47,6 @@ class ATACommandBase {
     return static_cast<uint8_t>(data.size() / kSector);
   }
 
-  static bool HoldsData(const std::vector<uint8_t>& buffer);
-
   const Owned<IAtaXfer> transfer_;
 
  private:

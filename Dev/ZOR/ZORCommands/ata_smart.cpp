@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Dev/Foun/logger.h"
+#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 namespace {
 
@@ -40,7 +41,7 @@ void ATASmartDevice::ReadSector(const char* command, uint8_t features,
   try {
     _CheckFisAndThrow(out);
   } catch (const ZORCommandsLExcept&) {
-    if (HoldsData(sector)) return;
+    if (ByteView(sector).HoldsData()) return;
     TP_LOG_AS(command, L"ZORCommands", Failure, L"Buffer all zero");
     throw;
   }

@@ -33,8 +33,15 @@ struct Question {
   Bytes block;
   size_t size = kIdentifySize;
   NVMeCmdException::eError notSent = NVMeCmdException::REQUEST_FAILED;
-  bool onlyWhenReady = false;  // else a drive that isn't ready has answered, maybe with zeros
+  bool onlyWhenReady = false;  // else data from a drive that isn't ready count, too
 };
+
+// `key` is what the bridge says of the command.
+bool HasAnswered(int key, const Bytes& reply, bool onlyWhenReady) {
+  if (key <= ParsedSense::RECOVERED_ERROR) return true;
+  if (key == ParsedSense::ILLEGAL_REQUEST || onlyWhenReady) return false;
+  return ByteView(reply).HoldsData();
+}
 
 Bytes Ask(IScsiXfer& transfer, Question question) {
   Bytes reply(question.size);
@@ -43,9 +50,7 @@ Bytes Ask(IScsiXfer& transfer, Question question) {
     TP_LOG_AS(question.operation, L"ZORCommands", Failure, L"Failed DataIn, ret: " << result);
     throw NVMeCmdException(question.notSent, 0, nullptr);
   }
-  const int key = SenseKeyOf(transfer);
-  if (key == ParsedSense::ILLEGAL_REQUEST ||
-      (question.onlyWhenReady && key > ParsedSense::RECOVERED_ERROR)) {
+  if (const int key = SenseKeyOf(transfer); !HasAnswered(key, reply, question.onlyWhenReady)) {
     TP_LOG_AS(question.operation, L"ZORCommands", Failure, L"Status is not ok, sense key: " << key);
     throw NVMeCmdException(NVMeCmdException::STATUS_NOT_GOOD, 0, nullptr);
   }
@@ -84,10 +89,13 @@ bool SNTIdentify::TryGetCtrlData(const char* devicePath) {
   const Bytes block = Identify(kController);
   Bytes reply(kIdentifySize);
   uint8_t sense[32] = {};
+  uint8_t status = 0;
   const int result = MacDriverUtility::SendSCSIcmd(
       RegistryId(devicePath, "entry_id:").value_or(0), block.data(),
       static_cast<uint8_t>(block.size()), reply.data(), reply.size(), MacDriverUtility::FROM_DRIVE,
-      kTimeout, sense, sizeof sense, {});
-  return result == MacDriverUtility::COMPLETED &&
-         SCSICommandBase::_ParseSense(sense, sizeof sense).senseKey != ParsedSense::ILLEGAL_REQUEST;
+      kTimeout, sense, sizeof sense, &status);
+  if (result != MacDriverUtility::COMPLETED) return false;
+  const ParsedSense why = SCSICommandBase::_ParseSense(sense, sizeof sense);
+  return status == 0 ||
+         (why.responseCode != ParsedSense::UNKNOWN && why.senseKey != ParsedSense::ILLEGAL_REQUEST);
 }

@@ -9,8 +9,8 @@
 #include "Dev/ZOR/ZORCommon/nvme_identify.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
-// The getters throw `NVMeCmdException` and then leave their argument as it was. Of a drive that
-// isn't ready they take the answer as it comes, which may be zeros.
+// The getters throw `NVMeCmdException` and then leave their argument as it was. A drive that says
+// it isn't ready has answered when it delivers data all the same.
 class SNTIdentify {
  public:
   explicit SNTIdentify(IScsiXfer* transfer) : transfer_(transfer) {}  // takes it over

@@ -1,8 +1,7 @@
 #include "Dev/ZOR/ZORCommands/nvme_identify_device.h"
 
-#include <algorithm>
-
 #include "Dev/ZOR/ZORCommands/nvme_admin.h"
+#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 namespace {
 
@@ -26,9 +25,7 @@ void NVMeIdentifyDevice::IdentifyController() {
       *transfer_, Identify(1, 0), {NVMeData::FROM_DRIVE, data.data(), data.size()}, report);
 
   // Some bridges deliver the data and report an error all the same.
-  const bool isEmpty =
-      std::all_of(data.begin(), data.end(), [](uint8_t byte) { return byte == 0; });
-  if (isEmpty) CheckNVMeCompletion(completion, report);
+  if (!ByteView(data).HoldsData()) CheckNVMeCompletion(completion, report);
   controller.ParseIdCtrlData(data);
 }
 

@@ -24,11 +24,12 @@ struct Question {
   const wchar_t* subject;  // in the record about a failure
   Bytes block;
   size_t size;
-  bool mayBeRefused;  // the answer is then all zeros
+  bool mayBeUnknown;  // to the drive: the answer is then all zeros
 };
 
 Bytes Ask(const std::string& path, const Question& question) {
   constexpr unsigned kTimeout = 15;
+  constexpr uint8_t kCheckCondition = 2;  // others, such as busy, say nothing about the command
   Bytes reply(question.size);
   uint8_t sense[32] = {};
   uint8_t status = 0;
@@ -36,8 +37,10 @@ Bytes Ask(const std::string& path, const Question& question) {
       RegistryId(path.c_str(), "entry_id:").value_or(0), question.block.data(),
       static_cast<uint8_t>(question.block.size()), reply.data(), reply.size(),
       MacDriverUtility::FROM_DRIVE, kTimeout, sense, sizeof sense, &status);
-  if (result == MacDriverUtility::COMPLETED && status == 0) return reply;
-  if (result == MacDriverUtility::COMPLETED && question.mayBeRefused) return Bytes(question.size);
+  if (result == MacDriverUtility::COMPLETED) {
+    if (status == 0) return reply;
+    if (status == kCheckCondition && question.mayBeUnknown) return Bytes(question.size);
+  }
 
   const auto error = static_cast<uint32_t>(errno);
   TP_LOG_AS(question.operation, question.module, Failure,

@@ -29,6 +29,10 @@ struct Step {
   const wchar_t* failedEnd = L"";
 };
 
+// The one question whose failure is told in other words.
+constexpr Step kTCGSupport = {"GetTCGSupport", false, L"Security Protocol dataIn failed, err [",
+                              L"]"};
+
 struct Command {
   Opcode opcode;
   Protocol::eSP protocol;
@@ -166,12 +170,9 @@ void SNTSecurityProtocolIn::Receive(const char* operation, Protocol::eSP protoco
   if (protocol == Protocol::TALVERON) {
     return _SendTalveronCMD_Recv(static_cast<Talveron::eSPSP_IN>(function), reply, kTimeout);
   }
-  Step step{operation};
-  if (std::string_view(operation) == "GetTCGSupport") {
-    step.failed = L"Security Protocol dataIn failed, err [";
-    step.failedEnd = L"]";
-  }
-  ReadReply(transfer_, protocol, function, reply, kTimeout, step);
+  const bool isTCGSupport = std::string_view(operation) == kTCGSupport.name;
+  ReadReply(transfer_, protocol, function, reply, kTimeout,
+            isTCGSupport ? kTCGSupport : Step{operation});
 }
 
 void SNTSecurityProtocolIn::GetAuthResponse(uint8_t* out, uint32_t size) {

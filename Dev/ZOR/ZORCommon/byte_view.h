@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -14,6 +15,11 @@ class ByteView {
   size_t size() const { return length_; }
   const uint8_t* begin() const { return data_; }
   const uint8_t* end() const { return data_ + length_; }
+
+  // False for a zeroed buffer that nobody has written to.
+  bool HoldsData() const {
+    return std::any_of(begin(), end(), [](uint8_t byte) { return byte != 0; });
+  }
 
   uint8_t operator[](size_t at) const { return at < length_ ? data_[at] : 0; }
   bool Bit(size_t at, unsigned bit) const { return (*this)[at] >> bit & 1; }
