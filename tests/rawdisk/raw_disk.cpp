@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "Dev/Foun/host.h"
 #include "mac/disks.h"
 #include "mac/disks/layout.h"
@@ -82,6 +84,15 @@ TEST(RawDisk, NoCardIsLeftInHealthMode) {
   card.transfer.reset();
   EXPECT_FALSE(card.InHealthMode());
   EXPECT_EQ(mac::raw::OpenCount(), 0);
+}
+
+// Reads that mix with another's are other commands.
+TEST(RawDisk, OnlyOneAtATimeHasACard) {
+  Card card("sd-card");
+  auto other = std::async(std::launch::async, [&] { return Node(card.node)->Open(true); });
+  EXPECT_EQ(other.wait_for(std::chrono::milliseconds(200)), std::future_status::timeout);
+  card.transfer->Close();
+  EXPECT_EQ(other.get(), 1);
 }
 
 TEST(RawDisk, ShortReadIsNoAnswer) {

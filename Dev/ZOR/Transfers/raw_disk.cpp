@@ -70,15 +70,20 @@ int MacGenericXfer::Open(bool) {
   return Answer(__func__, [this] {
     Close();
     descriptor_ = mac::raw::open(path_);
-    if (descriptor_ != -1) return SILC_OK;
-
-    if (!CheckPathExist(path_) || !_GetAuthorization(path_)) {
-      TP_LOG_AS("Open", L"SILUX", Failure, L"_GetAuthorization/_CheckPathExist failed");
+    if (descriptor_ == -1) {
+      if (!CheckPathExist(path_) || !_GetAuthorization(path_)) {
+        TP_LOG_AS("Open", L"SILUX", Failure, L"_GetAuthorization/_CheckPathExist failed");
+        return SILC_FAILED;
+      }
+      descriptor_ = mac::raw::open(path_);
+    }
+    if (descriptor_ == -1) {
+      TP_LOG_AS("Open", L"SILUX", Failure, L"After _GetAuthorization also open failed");
       return SILC_FAILED;
     }
-    descriptor_ = mac::raw::open(path_);
-    if (descriptor_ != -1) return SILC_OK;
-    TP_LOG_AS("Open", L"SILUX", Failure, L"After _GetAuthorization also open failed");
+    if (turn_.Begin(path_)) return SILC_OK;
+    TP_LOG_AS("Open", L"SILUX", Failure, L"Disk stays in use: " << path_);
+    Close();
     return SILC_FAILED;
   });
 }
@@ -92,6 +97,7 @@ int MacGenericXfer::Close() {
   mac::raw::close(descriptor_);
   descriptor_ = -1;
   inHealthMode_ = false;
+  turn_.End();
   return SILC_OK;
 }
 

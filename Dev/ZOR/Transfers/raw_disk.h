@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <string>
 
+#include "Dev/ZOR/Transfers/disk_turn.h"
 #include "Dev/ZOR/ZORCommon/raw_disk_transfer.h"
 #include "Dev/ZOR/ZORCommon/results.h"
 
@@ -26,7 +27,8 @@ class MacGenericXfer : public IGenericXfer {
   std::string GetDevPath() override { return path_; }
 
   // Where the user may not read the node, an administrator is asked to make it the user's. That
-  // waits for the answer, and the node stays the user's afterwards.
+  // waits for the answer, and the node stays the user's afterwards. Another transfer of this
+  // process that has the disk open is waited for.
   int Open(bool) override;
   int Close() override;
   int DataRead(long long offset, eSeekPosition, void* data, unsigned length) override;
@@ -50,6 +52,7 @@ class MacGenericXfer : public IGenericXfer {
 
   std::string path_;
   int descriptor_ = -1;
+  DiskTurn turn_;  // as long as the disk is open
   bool inHealthMode_ = false;
 };
 
