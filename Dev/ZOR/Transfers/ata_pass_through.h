@@ -14,8 +14,8 @@
 #include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "Dev/ZOR/ZORCommon/results.h"
 
-// The fields of ATA PASS-THROUGH (16), by their names in the standard. Only 48-bit commands have the
-// upper halves of the registers.
+// The fields of ATA PASS-THROUGH (16), by their names in the standard. Only 48-bit commands have
+// the upper halves of the registers.
 struct CdbAPT16 {
   int EXTEND = 0;
   int PROTOCOL = 0;

@@ -28,6 +28,21 @@ int CreateOnController(const char* function, const wchar_t* module, Interface** 
   return SILC_STD_EXCEPTION;
 }
 
+// An internal drive is asked by way of the system's own service, any other by commands.
+template <class BySystem, class ByCommands, class Interface>
+int CreateOnTransfer(const char* function, const wchar_t* module, Interface** device,
+                     IAtaXfer* transfer, const ISILCDevIndex& index) try {
+  if (index.IntfType() == DeviceInterface::SATA) {
+    *device = new BySystem(transfer);
+  } else {
+    *device = new ByCommands(transfer);
+  }
+  return SILC_OK;
+} catch (const std::exception& e) {
+  TP_LOG_AS(function, module, Caught, L"std::exception [" << e.what() << L"]");
+  return SILC_STD_EXCEPTION;
+}
+
 }  // namespace
 
 int AtaTransferFactory::CreateXfer(IAtaXfer** transfer, const ISILCDevIndex* index) try {
@@ -47,29 +62,15 @@ IAtaXfer* AtaTransferFactory::Make(AtaDevIndexDetail::ePT kind, const char* devi
 }
 
 int AtaTransferFactory::CreateIdentifyDevice(IATAIdentifyDevice** device, IAtaXfer* transfer,
-                                             const ISILCDevIndex* index) try {
-  if (index->IntfType() == DeviceInterface::SATA) {
-    *device = new ATAIdentifyDeviceMac(transfer);
-  } else {
-    *device = new ATAIdentifyDevice(transfer);
-  }
-  return SILC_OK;
-} catch (const std::exception& e) {
-  TP_LOG(module_, Caught, L"std::exception [" << e.what() << L"]");
-  return SILC_STD_EXCEPTION;
+                                             const ISILCDevIndex* index) {
+  return CreateOnTransfer<ATAIdentifyDeviceMac, ATAIdentifyDevice>(__func__, module_, device,
+                                                                   transfer, *index);
 }
 
 int AtaTransferFactory::CreateSmartDevice(IATASmartDevice** device, IAtaXfer* transfer,
-                                          const ISILCDevIndex* index) try {
-  if (index->IntfType() == DeviceInterface::SATA) {
-    *device = new ATASmartDeviceMac(transfer);
-  } else {
-    *device = new ATASmartDevice(transfer);
-  }
-  return SILC_OK;
-} catch (const std::exception& e) {
-  TP_LOG(module_, Caught, L"std::exception [" << e.what() << L"]");
-  return SILC_STD_EXCEPTION;
+                                          const ISILCDevIndex* index) {
+  return CreateOnTransfer<ATASmartDeviceMac, ATASmartDevice>(__func__, module_, device, transfer,
+                                                             *index);
 }
 
 int ScsiTransferFactory::CreateXfer(IScsiXfer** transfer, const ISILCDevIndex* index) try {

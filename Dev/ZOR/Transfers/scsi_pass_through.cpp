@@ -46,39 +46,33 @@ int DriverScsiXfer::Send(const unsigned char* cdb, unsigned long cdbLength,
                                     data.size(), direction, timeout, sense, sizeof sense, &status);
   if (result != MacDriverUtility::COMPLETED) return result;
 
-  // A refusal that comes without sense data, as from a busy drive, must not pass for an agreement.
-  constexpr unsigned char kFixedFormat = 0x70, kAbortedCommand = 0x0B;
-  if (status != 0 && sense[0] == 0) {
-    sense[0] = kFixedFormat;
-    sense[2] = kAbortedCommand;
-  }
   std::copy(sense, std::end(sense), sense_);
   return result;
 }
 
-int MacSAT::Open() {
-  const int result = DriverScsiXfer::Open();
-  return result == SILC_OK && entryId_ == 0 ? SILC_FAILED : result;
-}
-
-int MacSAT::NonData(unsigned char* cdb, unsigned long cdbLength, unsigned timeout) {
+int DriverScsiXfer::NonData(unsigned char* cdb, unsigned long cdbLength, unsigned timeout) {
   return Guarded(__func__, cdbLength, [&] {
     return _DataInOut(cdb, cdbLength, {}, timeout, MacDriverUtility::NO_DATA);
   });
 }
 
-int MacSAT::DataIn(unsigned char* cdb, unsigned long cdbLength, std::vector<unsigned char>& data,
-                   unsigned timeout) {
+int DriverScsiXfer::DataIn(unsigned char* cdb, unsigned long cdbLength,
+                           std::vector<unsigned char>& data, unsigned timeout) {
   return Guarded(__func__, cdbLength, [&] {
     return _DataInOut(cdb, cdbLength, data, timeout, MacDriverUtility::FROM_DRIVE);
   });
 }
 
-int MacSAT::DataOut(unsigned char* cdb, unsigned long cdbLength,
-                    const std::vector<unsigned char>& data, unsigned timeout) {
+int DriverScsiXfer::DataOut(unsigned char* cdb, unsigned long cdbLength,
+                            const std::vector<unsigned char>& data, unsigned timeout) {
   return Guarded(__func__, cdbLength, [&] {
     return _DataInOut(cdb, cdbLength, data, timeout, MacDriverUtility::TO_DRIVE);
   });
+}
+
+int MacSAT::Open() {
+  const int result = DriverScsiXfer::Open();
+  return result == SILC_OK && entryId_ == 0 ? SILC_FAILED : result;
 }
 
 int MacSAT::_DataInOut(const unsigned char* cdb, unsigned long cdbLength,
@@ -101,20 +95,12 @@ int MacSAT::_DataInOut(const unsigned char* cdb, unsigned long cdbLength,
   return SILC_OK;
 }
 
-int MacSNT::NonData(unsigned char* cdb, unsigned long cdbLength, unsigned timeout) {
-  return Guarded(__func__, cdbLength, [&] {
-    _DataInOut(cdb, cdbLength, {}, timeout, MacDriverUtility::NO_DATA);
-    return SILC_OK;
-  });
-}
-
 int MacSNT::DataIn(unsigned char* cdb, unsigned long cdbLength, std::vector<unsigned char>& data,
                    unsigned timeout) {
   const char* function = __func__;
-  return Guarded(function, cdbLength, [&] {
+  return Guarded(function, cdbLength, [&]() -> int {
     try {
-      _DataInOut(cdb, cdbLength, data, timeout, MacDriverUtility::FROM_DRIVE);
-      return SILC_OK;
+      return _DataInOut(cdb, cdbLength, data, timeout, MacDriverUtility::FROM_DRIVE);
     } catch (const NVMeCmdException& e) {
       if (e.kind == NVMeCmdException::OPEN_FAILED) {
         TP_LOG_AS(function, kModule, Failure, L"Failed to open device.");
@@ -126,17 +112,9 @@ int MacSNT::DataIn(unsigned char* cdb, unsigned long cdbLength, std::vector<unsi
   });
 }
 
-int MacSNT::DataOut(unsigned char* cdb, unsigned long cdbLength,
-                    const std::vector<unsigned char>& data, unsigned timeout) {
-  return Guarded(__func__, cdbLength, [&] {
-    _DataInOut(cdb, cdbLength, data, timeout, MacDriverUtility::TO_DRIVE);
-    return SILC_OK;
-  });
-}
-
-void MacSNT::_DataInOut(const unsigned char* cdb, unsigned long cdbLength,
-                        const std::vector<unsigned char>& data, unsigned timeout,
-                        unsigned char direction) {
+int MacSNT::_DataInOut(const unsigned char* cdb, unsigned long cdbLength,
+                       const std::vector<unsigned char>& data, unsigned timeout,
+                       unsigned char direction) {
   if (entryId_ == 0 && Open() != SILC_OK) {
     throw NVMeCmdException(NVMeCmdException::OPEN_FAILED, 0, nullptr);
   }
@@ -151,4 +129,5 @@ void MacSNT::_DataInOut(const unsigned char* cdb, unsigned long cdbLength,
     sense_[0] = ParsedSense::FIXED;
     sense_[2] = ParsedSense::NOT_READY;
   }
+  return SILC_OK;
 }

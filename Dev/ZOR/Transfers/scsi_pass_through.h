@@ -22,8 +22,18 @@ class DriverScsiXfer : public IScsiXfer {
   const void* GetSenseData() override { return sense_; }  // of the last command that completed
   int Open() override;
   int Close() override;
+  int NonData(unsigned char* cdb, unsigned long cdbLength, unsigned timeout) override;
+  int DataIn(unsigned char* cdb, unsigned long cdbLength, std::vector<unsigned char>& data,
+             unsigned timeout) override;
+  int DataOut(unsigned char* cdb, unsigned long cdbLength, const std::vector<unsigned char>& data,
+              unsigned timeout) override;
 
  protected:
+  // Runs a transfer. What it throws ends in the operations above.
+  virtual int _DataInOut(const unsigned char* cdb, unsigned long cdbLength,
+                         const std::vector<unsigned char>& data, unsigned timeout,
+                         unsigned char direction) = 0;
+
   // One command; a result of `MacDriverUtility`. Keeps the sense data of a completed one.
   int Send(const unsigned char* cdb, unsigned long cdbLength,
            const std::vector<unsigned char>& data, unsigned timeout, unsigned char direction,
@@ -41,15 +51,10 @@ class MacSAT : public DriverScsiXfer {
   IScsiXfer* Clone() override { return new MacSAT(path_.c_str()); }
   int Open() override;  // 2 when the path names no driver
 
-  int NonData(unsigned char* cdb, unsigned long cdbLength, unsigned timeout) override;
-  int DataIn(unsigned char* cdb, unsigned long cdbLength, std::vector<unsigned char>& data,
-             unsigned timeout) override;
-  int DataOut(unsigned char* cdb, unsigned long cdbLength, const std::vector<unsigned char>& data,
-              unsigned timeout) override;
-
  private:
   int _DataInOut(const unsigned char* cdb, unsigned long cdbLength,
-                 const std::vector<unsigned char>& data, unsigned timeout, unsigned char direction);
+                 const std::vector<unsigned char>& data, unsigned timeout,
+                 unsigned char direction) override;
 };
 
 // 1: the drive answered, maybe with a refusal, and then there is always sense data. `DataIn`
@@ -60,14 +65,11 @@ class MacSNT : public DriverScsiXfer {
   using DriverScsiXfer::DriverScsiXfer;
   IScsiXfer* Clone() override { return new MacSNT(path_.c_str()); }
 
-  int NonData(unsigned char* cdb, unsigned long cdbLength, unsigned timeout) override;
   int DataIn(unsigned char* cdb, unsigned long cdbLength, std::vector<unsigned char>& data,
              unsigned timeout) override;
-  int DataOut(unsigned char* cdb, unsigned long cdbLength, const std::vector<unsigned char>& data,
-              unsigned timeout) override;
 
  private:
-  void _DataInOut(const unsigned char* cdb, unsigned long cdbLength,
-                  const std::vector<unsigned char>& data, unsigned timeout,
-                  unsigned char direction);
+  int _DataInOut(const unsigned char* cdb, unsigned long cdbLength,
+                 const std::vector<unsigned char>& data, unsigned timeout,
+                 unsigned char direction) override;
 };
