@@ -91,7 +91,6 @@ TEST(NvmeDrives, Health) {
     SCOPED_TRACE(drive);
     control::Run({"drive", drive, "temperature=51", "written=2500", "cycles=7", "smart.3=19"});
     const auto smart = service.Make<ISILDevSMARTInfo>(drive, kInterfaceDevSmartInfo);
-    std::string first;
     for (int run = 1; run <= 3; ++run) {
       ASSERT_EQ(smart->Execute(), DEV_OK);
       EXPECT_EQ(smart->GetTemperatureCelsius(), 51);
@@ -100,10 +99,9 @@ TEST(NvmeDrives, Health) {
       EXPECT_EQ(smart->GetHealthStatus(), ISILDevSMARTInfo::FAIR);
       EXPECT_TRUE(smart->IsHealthFair());
       EXPECT_EQ(smart->GetSmartCount(), 25);
-      // The counter of commands grows with each run.
-      std::string text = smart->GetSmartDataBuf();
-      if (run == 1) first = text;
-      EXPECT_EQ(text.size(), first.size()) << "run " << run;
+      const std::string text = smart->GetSmartDataBuf();
+      const int makersRows = drive == "usb-nvme" ? 3 : 0;
+      EXPECT_EQ(std::count(text.begin(), text.end(), '{'), 1 + 25 + makersRows) << "run " << run;
     }
     char cell[32] = "";
     smart->GetSmartStr(2, 3, cell, sizeof cell);

@@ -212,8 +212,7 @@ class FakeSntXfer : public FakeTransfer<ISNTXfer, FakeSntXfer> {
 
   // The operations of the system's driver record their numbers as the block: offset, slot or type.
   int InboxGetFWInfo(FWSlotData* slots, unsigned length, unsigned timeout) override {
-    return Inbox("InboxGetFWInfo", 0, nullptr, slots, std::min<size_t>(length, sizeof *slots),
-                 timeout);
+    return Inbox("InboxGetFWInfo", 0, nullptr, slots, length, timeout);
   }
   int InboxDownloadFW(unsigned long, unsigned long offset, const unsigned char* image,
                       unsigned long length, unsigned timeout) override {
