@@ -9,6 +9,7 @@
 #include "Dev/ZOR/DeviceObjects/nvme_firmware_update.h"
 #include "Dev/ZOR/DeviceObjects/nvme_identity.h"
 #include "Dev/ZOR/DeviceObjects/nvme_smart_info.h"
+#include "Dev/ZOR/ZORCommands/inbox_nvme.h"
 #include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "tests/commands/expect.h"
 
@@ -287,6 +288,24 @@ TEST(NvmeFirmwareUpdate, OnlyWholeImagesAreSent) {
   }
 }
 
+// ---- Questions to the system's driver ----
+
+TEST(InboxQuestions, HostMemoryBufferAndFailures) {
+  FakeDrive drive;
+  NVMeInboxQueryProperty inbox(drive.Snt());
+  for (const size_t set : {15, 16}) {
+    Bytes feature(4096);
+    feature[set] = 1;
+    drive.Answer({.data = feature});
+    EXPECT_EQ(inbox.GetFeatureHMB().isEnabled, set == 15);
+  }
+  drive.Answer({});
+  EXPECT_EQ(inbox.GetSmartHealthInfo(true).size(), 25);
+  drive.Answer({.result = SILC_STATUS_NOT_GOOD});
+  EXPECT_EQ(KindThrown([&] { inbox.GetIdentifyNamespace(5); }), NVMeCmdException::OTHER);
+  EXPECT_EQ(drive.commands.back().timeout, 5) << "the namespace";
+}
+
 // ---- Cards ----
 
 // Whatever the card answers, it is taken out of health mode and closed.
@@ -296,12 +315,11 @@ TEST(Cards, AreLeftAsTheyWere) {
     for (const FakeCommand& command : drive.commands) names.push_back(command.operation);
     return names;
   };
-  DevIndex index;
   FakeDrive drive;
   drive.respond = [](const FakeCommand& command) {
     return FakeAnswer{.result = command.operation == "ExitHealthMode" ? SILC_OK : SILC_FAILED};
   };
-  ZORDevInfoSDCAndUFD info(kModule, Owned<IGenericXfer>(drive.RawDisk()), index);
+  ZORDevInfoSDCAndUFD info(kModule, Owned<IGenericXfer>(drive.RawDisk()), DevIndex());
   EXPECT_EQ(info.Execute(), DEV_NO_DATA);
   EXPECT_THAT(operations(drive), ElementsAre("EnterHealthModeAndCheckSign", "ExitHealthMode"));
   EXPECT_EQ(drive.open, 0);
@@ -315,6 +333,18 @@ TEST(Cards, AreLeftAsTheyWere) {
   EXPECT_EQ(proof.Execute(), DEV_NO_DATA);
   EXPECT_THAT(operations(drive), ElementsAre("EnterHealthMode", "ExitHealthMode"));
   EXPECT_EQ(drive.open, 0);
+}
+
+TEST(Cards, PulledOnTheWayIsAFailure) {
+  FakeDrive drive;
+  drive.respond = [](const FakeCommand& command) {
+    return FakeAnswer{.result = command.operation == "ExitHealthMode" ? SILC_FAILED : SILC_OK};
+  };
+  ZORDevInfoSDCAndUFD info(kModule, Owned<IGenericXfer>(drive.RawDisk()), DevIndex());
+  EXPECT_EQ(info.Execute(), DEV_NO_DATA);
+  ZORDevAuthSDCAndUFD proof(kModule, Owned<IGenericXfer>(drive.RawDisk()));
+  proof.SetPayload(Bytes(64));
+  EXPECT_EQ(proof.Execute(), DEV_NO_DATA);
 }
 
 TEST(Cards, ModelOfAFlashDrive) {

@@ -1,20 +1,7 @@
 #include "Dev/ZOR/DeviceObjects/ata_orders.h"
 
-#include <vector>
-
-#include "Dev/Foun/installation.h"
-#include "Dev/Foun/logger.h"
+#include "Dev/ZOR/DeviceObjects/vendor_key.h"
 #include "Dev/ZOR/ZORCommon/wipe.h"
-
-namespace {
-
-std::vector<unsigned char> VendorKey(const char* name, size_t length) {
-  if (auto key = InstallationKey(name, length)) return std::move(*key);
-  TP_LOG(L"ZORCommands", Failure, L"No setting " << name);
-  throw ZORCommandsLExcept(SILC_NOT_SENT, 0, nullptr);
-}
-
-}  // namespace
 
 void CarryOut(ATAStandByImmediateDevice& command) { command.StandByImm(); }
 

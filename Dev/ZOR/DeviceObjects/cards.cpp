@@ -40,9 +40,10 @@ class OpenCard {
     mayBeInMode_ = true;
     return (card_.*way)(sector) == SILC_OK;
   }
-  void LeaveHealthMode() {
-    if (mayBeInMode_) card_.ExitHealthMode(sector);
-    mayBeInMode_ = false;
+  // False: the card has gone, and what it seemed to answer last may be anything.
+  bool LeaveHealthMode() {
+    if (mayBeInMode_) mayBeInMode_ = card_.ExitHealthMode(sector) != SILC_OK;
+    return !mayBeInMode_;
   }
 
   char sector[512] = {};  // what the card answered last
@@ -96,8 +97,8 @@ class HealthRecord {
   }
 
   std::string Firmware() const {
-    if (NameIn(product::kDatedCards, Code()))
-      return Card::_ConvertDateToFWRev(record_.Little32(12));
+    const bool isDated = NameIn(product::kDatedCards, Code()) != nullptr;
+    if (isDated) return Card::_ConvertDateToFWRev(record_.Little32(12));
     const unsigned char patch = record_[71];
     const bool isReadable = patch < 0x80 && std::isalnum(patch) != 0;
     return isReadable ? std::string("Patch_0") + static_cast<char>(patch) : kNothing;
@@ -143,7 +144,7 @@ int Card::_ExecuteImp() {
   mac::Sleep(std::chrono::milliseconds(200));
   if (!card.Enter(&IGenericXfer::EnterHealthModeAndCheckSign)) return DEV_NO_DATA;
   const HealthRecord record(card.sector);
-  card.LeaveHealthMode();
+  if (!card.LeaveHealthMode()) return DEV_NO_DATA;
 
   unsigned long long blocks = 0, blockSize = 0;
   transfer_->GetDiskSize(blocks, blockSize);
@@ -199,15 +200,15 @@ int ZORDevAuthSDCAndUFD::Execute() {
 
 int ZORDevAuthSDCAndUFD::_ExecuteImp() {
   constexpr size_t kPart = 32;
-  constexpr long long kControllerSector = 0xA89DC000;  // byte offset
   if (payload_.size() < 2 * kPart) return DEV_NO_DATA;
 
   OpenCard card(module_, *transfer_);
   if (!card || !card.Enter(&IGenericXfer::EnterHealthMode)) return DEV_NO_DATA;
   unsigned char challenge[kPart];
   std::copy_n(&payload_[kPart], kPart, challenge);
-  transfer_->DataRead(kControllerSector, IGenericXfer::FROM_START, card.sector, sizeof card.sector);
+  transfer_->DataRead(IGenericXfer::kControllerOffset, IGenericXfer::FROM_START, card.sector,
+                      sizeof card.sector);
   transfer_->ExecuteFirstCmd(challenge, card.sector);
   std::copy_n(card.sector, kPart, payload_.begin());
-  return DEV_OK;
+  return card.LeaveHealthMode() ? DEV_OK : DEV_NO_DATA;
 }

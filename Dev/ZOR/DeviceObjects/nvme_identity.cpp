@@ -1,8 +1,8 @@
 #include "Dev/ZOR/DeviceObjects/nvme_identity.h"
 
-#include "Dev/Foun/installation.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/DeviceObjects/frame.h"
+#include "Dev/ZOR/DeviceObjects/vendor_key.h"
 #include "Dev/ZOR/ZORCommands/bridge_identify.h"
 #include "Dev/ZOR/ZORCommands/inbox_nvme.h"
 #include "Dev/ZOR/ZORCommands/nvme_identify_device.h"
@@ -60,13 +60,7 @@ int NativeNvmeDrive::Execute() {
 
 namespace {
 
-std::vector<uint8_t> VendorSetting(const char* name, size_t length) {
-  if (auto bytes = InstallationKey(name, length)) return std::move(*bytes);
-  TP_LOG(L"ZORCommands", Failure, L"No setting " << name);
-  throw NVMeCmdException(NVMeCmdException::OTHER, 0, nullptr);
-}
-
-uint32_t VendorNumber(const char* name) { return ByteView(VendorSetting(name, 4)).Little32(0); }
+uint32_t VendorNumber(const char* name) { return ByteView(VendorKey(name, 4)).Little32(0); }
 
 // For a way out that has a failure of its own to report.
 void TryToClose(NVMeVuEnable& vendorMode, const NVMeVendorKey& key) try {
@@ -79,7 +73,7 @@ void TryToClose(NVMeVuEnable& vendorMode, const NVMeVendorKey& key) try {
 void NativeNvmeDrive::ReadVendorBuffer() {
   NVMeVendorKey key{VendorNumber("NvmeVendorCode"), VendorNumber("NvmeVendorOpen"),
                     VendorNumber("NvmeVendorClose"),
-                    VendorSetting("NvmeVendorKey", NVMeVendorKey::kSize)};
+                    VendorKey("NvmeVendorKey", NVMeVendorKey::kSize)};
   const WipeAtEnd wipe(key.key);
 
   NVMeVuReadBuffer::ReadBufferData buffer;

@@ -14,8 +14,6 @@ namespace {
 
 constexpr wchar_t kModule[] = L"SILUX";
 
-// In health-report mode a card answers here with its controller's code.
-constexpr long long kControllerSector = 5525216;
 constexpr unsigned kSectorSize = 512;
 
 std::string DiskName(uint32_t unit) { return "disk" + std::to_string(unit); }
@@ -46,7 +44,7 @@ bool _IsSDHost(const mac::io_service_t& disk) { return !Nearest(disk, IsUsbInter
 std::optional<unsigned char> ReadController(const char* function, IGenericXfer& card,
                                             char* sector) {
   for (int attempt = 0; attempt < 5; ++attempt) {
-    const int result = card.DataRead(kControllerSector * kSectorSize, IGenericXfer::FROM_START,
+    const int result = card.DataRead(IGenericXfer::kControllerOffset, IGenericXfer::FROM_START,
                                      sector, kSectorSize);
     if (result != SILC_OK) {
       TP_LOG_AS(function, kModule, Failure, L"DataRead failed, retry count = " << attempt);

@@ -22,6 +22,8 @@ class IGenericXfer {
 
   // The card's own protocol, in which series of reads are commands. `buffer` has 512 bytes and
   // receives each sector read. A card in health mode hides the user's data: always leave it.
+  // In the mode the sector at `kControllerOffset` tells the card's controller.
+  static constexpr long long kControllerOffset = 0xA89DC000;
   virtual int EnterHealthModeAndCheckSign(char* buffer) = 0;
   virtual int EnterHealthMode(char* buffer) = 0;
   virtual int ExitHealthMode(char* buffer) = 0;
