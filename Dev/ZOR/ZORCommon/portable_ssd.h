@@ -112,8 +112,8 @@ class ISIL_PortableSSD {
   virtual const char* GetMasterUserName() const = 0;      // ends with a zero byte
   virtual unsigned int GetSAreaVersion() const = 0;       // 0: none
   virtual unsigned char GetFingerprintCount() const = 0;  // enrolled ones
-  virtual const char* GetFingerprintName(
-      unsigned int slot) const = 0;  // null: a family without reader
+  // Null: a family without reader.
+  virtual const char* GetFingerprintName(unsigned int slot) const = 0;
   virtual bool IsShadowImageValid() const = 0;
   virtual std::string GetModelNumber() const = 0;  // this and the next two: empty in many families
   virtual std::string GetFirmware() const = 0;

@@ -25,8 +25,8 @@ using Owned = std::unique_ptr<T, SILC_DeleteByRelease<T>>;
 
 // What a creating operation hands out through its out-parameter; nothing unless it answers 1.
 //
-//   auto transfer = HandedOut<IAtaXfer>([&](IAtaXfer** out) { return ctrl->CreateXfer(out, index);
-//   });
+//   auto transfer = HandedOut<IAtaXfer>(
+//       [&](IAtaXfer** out) { return ctrl->CreateXfer(out, index); });
 template <class T, class Create>
 Owned<T> HandedOut(Create&& create) {
   T* object = nullptr;

@@ -19,9 +19,8 @@ class ISILCScanner {
   virtual void Release() = 0;  // frees the chain behind it, too
   virtual void Init() = 0;
 
-  // Whole chain.
-  virtual void Scan(
-      ISILCScanResult* result) = 0;  // all families at once; returns when all are done
+  // Whole chain. `Scan` runs all families at once and returns when all are done.
+  virtual void Scan(ISILCScanResult* result) = 0;
   virtual void ScanWithPath(ISILCScanResult* result, const char* path) = 0;
   virtual void ScanCardReaders(ISILCScanResult* result) = 0;
   virtual void AddSilbing(ISILCScanner* next) = 0;  // takes `next` over, releases the one before it
