@@ -212,9 +212,10 @@ class Reader {
     }
   }
 
+  static constexpr int kDeepest = 500;
+
   Value Element(const std::string& tag) {
-    if (tag == "dict") return Members();
-    if (tag == "array") return Items();
+    if (tag == "dict" || tag == "array") return Nested(tag);
     if (tag == "true/" || tag == "false/") return tag == "true/";
     if (tag == "dict/") return Value::dictionary();
     if (tag == "array/") return Value::array();
@@ -226,6 +227,13 @@ class Reader {
     if (tag == "integer") return Whole(Text(tag));
     if (tag == "real") return Decimal(Text(tag));
     throw NoPropertyList();
+  }
+
+  Value Nested(const std::string& tag) {
+    if (++depth_ > kDeepest) throw NoPropertyList();
+    Value value = tag == "dict" ? Members() : Items();
+    --depth_;
+    return value;
   }
 
   Value Members() {
@@ -320,6 +328,7 @@ class Reader {
 
   const std::string& xml_;
   std::size_t at_ = 0;
+  int depth_ = 0;
 };
 
 std::string Escaped(const std::string& text) {

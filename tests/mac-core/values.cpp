@@ -58,6 +58,12 @@ TEST(PropertyList, WhatBreaksOffIsNone) {
   }
 }
 
+TEST(PropertyList, DepthHasAnEnd) {
+  std::string deep;
+  for (int i = 0; i < 1'000'000; ++i) deep += "<array>";
+  EXPECT_FALSE(mac::CFPropertyListCreateWithData(deep).exists());
+}
+
 TEST(PropertyList, ReadsWhatOthersWrite) {
   Value read = mac::CFPropertyListCreateWithData(
       "\n<?xml version=\"1.0\"?><!-- by hand --><plist version=\"1.0\"><dict ><key>a&#x41;</key>"
