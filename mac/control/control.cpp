@@ -68,10 +68,15 @@ std::string Only(const Arguments& arguments, const char* what) {
   return arguments.words[0];
 }
 
+bool IsMachine(const std::string& folder) {
+  return std::filesystem::exists(folder + "/machine.db");
+}
+
 Value New(const Arguments& arguments) {
   if (arguments.words.empty()) throw std::runtime_error("new FOLDER [DRIVE...]");
-  machine::RemoveLostVolumes();
   const std::string& folder = arguments.words[0];
+  if (IsMachine(folder)) throw std::runtime_error("there is a machine in " + folder);
+  machine::RemoveLostVolumes();
   machine::Create(folder, {arguments.words.begin() + 1, arguments.words.end()});
   setenv("MAC_MACHINE", folder.c_str(), 1);
   machine::Read([](Database&) {});
@@ -80,9 +85,7 @@ Value New(const Arguments& arguments) {
 
 Value End(const Arguments& arguments) {
   std::string folder = Only(arguments, "FOLDER");
-  if (access((folder + "/machine.db").c_str(), F_OK) != 0) {
-    throw std::runtime_error("no machine in " + folder);
-  }
+  if (!IsMachine(folder)) throw std::runtime_error("no machine in " + folder);
   setenv("MAC_MACHINE", folder.c_str(), 1);
   machine::End();
   return {};

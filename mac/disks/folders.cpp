@@ -15,6 +15,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr char kVolumes[] = "/Volumes", kResting[] = "/Volumes/.resting/";
+constexpr char kMountPoints[] = "/mounted";  // in the tag's folder
 
 std::string RestingPlace(const std::string& uuid) { return kResting + machine::Tag() + "/" + uuid; }
 
@@ -57,6 +58,14 @@ void SetPlace(machine::Database& database, const std::string& uuid, const std::s
   database.Run("REPLACE INTO folder (uuid, place) VALUES (?, ?)", {uuid, place});
 }
 
+// By them the machine's folders are known when the machine itself has gone.
+void NoteMountPoints(const std::map<std::string, std::string>& paths) {
+  std::ofstream list(kResting + machine::Tag() + kMountPoints);
+  for (const auto& [uuid, path] : paths) {
+    if (!path.empty()) list << path << '\0';
+  }
+}
+
 // All that move go to rest first, so that two volumes can change places.
 void MoveFolders(machine::Database& database) {
   PicturePtr now = Now();
@@ -77,6 +86,7 @@ void MoveFolders(machine::Database& database) {
       SetPlace(database, uuid, place);
     }
   }
+  NoteMountPoints(wanted);
   for (const auto& [uuid, path] : wanted) {
     if (path.empty() || places[uuid] == path) continue;
     Move(places[uuid].empty() ? RestingPlace(uuid) : places[uuid], path);
@@ -152,25 +162,17 @@ namespace fs = std::filesystem;
 
 void RemoveVolumes(const std::string& tag) {
   if (tag.empty()) return;
+  const std::string resting = disks::kResting + tag;
   std::error_code failed;
-  std::vector<fs::path> ours;
-  for (const auto& folder : fs::directory_iterator("/Volumes", failed)) {
-    std::string name = folder.path().filename();
-    std::size_t suffix = name.rfind("." + tag);
-    if (suffix == std::string::npos) continue;
-    // Behind the suffix there may only be a number.
-    if (name.find_first_not_of(" 0123456789", suffix + 1 + tag.size()) == std::string::npos) {
-      ours.push_back(folder.path());
-    }
-  }
-  for (const fs::path& folder : ours) fs::remove_all(folder, failed);
-  fs::remove_all("/Volumes/.resting/" + tag, failed);
+  std::ifstream mounted(resting + disks::kMountPoints);
+  for (std::string path; std::getline(mounted, path, '\0');) fs::remove_all(path, failed);
+  fs::remove_all(resting, failed);
 }
 
 void RemoveLostVolumes() {
   std::error_code failed;
   std::vector<std::string> lost;
-  for (const auto& folder : fs::directory_iterator("/Volumes/.resting", failed)) {
+  for (const auto& folder : fs::directory_iterator(disks::kResting, failed)) {
     std::string machine;
     std::getline(std::ifstream(folder.path() / "machine"), machine);
     if (!machine.empty() && !fs::exists(machine)) lost.push_back(folder.path().filename());

@@ -1,6 +1,7 @@
 // Volumes are real folders below /Volumes, since callers copy, list and stat them with ordinary
 // file calls. A volume that is not mounted rests in /Volumes/.resting/TAG/UUID, where TAG stands
-// for the machine; the file `machine` beside it names the machine's folder.
+// for the machine; beside it the file `machine` names the machine's folder, and `mounted` its
+// mount points.
 #pragma once
 
 #include <string>

@@ -65,6 +65,12 @@ void CheckPath(const std::string& folder) {
   if (!sound) throw std::runtime_error("a machine cannot lie in " + folder);
 }
 
+// A shell that completes a folder's name ends it with "/".
+std::string WithoutSlash(std::string folder) {
+  while (folder.size() > 1 && folder.back() == '/') folder.pop_back();
+  return folder;
+}
+
 std::string NewTag() {
   constexpr char kSigns[] = "abcdefghijklmnopqrstuvwxyz0123456789";
   std::random_device random;
@@ -147,13 +153,14 @@ const Work kFirstDrives("first drives", [](const Value& names) {
 
 std::string UsedMachine() {
   const char* named = std::getenv("MAC_MACHINE");
-  std::string folder = named && *named ? named : DefaultFolder();
+  std::string folder = WithoutSlash(named && *named ? named : DefaultFolder());
   Create(folder);
   if (HostHasRestarted(folder + "/clock")) RestartWithHost(folder);
   return folder;
 }
 
-void Create(const std::string& folder, const std::vector<std::string>& drives) {
+void Create(const std::string& given, const std::vector<std::string>& drives) {
+  const std::string folder = WithoutSlash(given);
   if (fs::exists(folder + "/machine.db")) return;
   CheckPath(folder);
   fs::create_directories(fs::path(folder).parent_path());
@@ -170,9 +177,8 @@ void Create(const std::string& folder, const std::vector<std::string>& drives) {
 
 void End() {
   std::string folder = Folder();
-  std::string tag = Tag();
   EndPrograms();
-  RemoveVolumes(tag);
+  RemoveVolumes(Tag());
   fs::remove_all(folder);
   fs::remove(folder + ".lock");
 }
