@@ -123,7 +123,8 @@ OpenFiles::OpenFiles() {
 
 bool OpenFiles::On(const VolumeRow& volume) const {
   if (volume.mount.empty()) return false;
-  if (volume.Is("busy")) return true;
+  const bool running = volume.mount.rfind("/Volumes/", 0) != 0;  // the Mac itself runs from it
+  if (running || volume.Is("busy")) return true;
   return std::any_of(paths_.begin(), paths_.end(), [&](const std::string& path) {
     return path.compare(0, volume.mount.size(), volume.mount) == 0 &&
            (path.size() == volume.mount.size() || path[volume.mount.size()] == '/');

@@ -190,6 +190,27 @@ TEST(Mounts, AVolumeInUseStaysMounted) {
   open = nullptr;
   mac::DADiskUnmount(Disk("disk3s1"), false);
   EXPECT_TRUE(Eventually([] { return MountPoint("disk3s1").empty(); }));
+
+  mac::DADiskUnmount(Disk("disk0"), true);
+  EXPECT_TRUE(Eventually([] { return MountPoint("disk1s6").empty(); }));
+  EXPECT_EQ(mac::getmntinfo().size(), 2u) << "the Mac runs from these";
+}
+
+// Its mount points have plain names, by which nobody can tell whose they are.
+TEST(Mounts, TheDefaultMachineLeavesNoFolders) {
+  const std::string home = "/tmp/home-" + std::to_string(getpid());
+  setenv("HOME", home.c_str(), 1);
+  unsetenv("MAC_MACHINE");
+  Macctl("new " + home + "/.mac-machine/ system");
+  EXPECT_THROW(Macctl("new " + home + "/.mac-machine"), std::runtime_error) << "there is one";
+  mac::disks::Rename("disk1s6", "Own" + std::to_string(getpid()));
+  const std::string mount = MountPoint("disk1s6");
+  EXPECT_EQ(mount, "/Volumes/Own" + std::to_string(getpid()));
+  EXPECT_TRUE(fs::exists(mount));
+  Macctl("end " + home + "/.mac-machine");
+  EXPECT_FALSE(fs::exists(mount));
+  EXPECT_TRUE(fs::is_empty(home));
+  fs::remove_all(home);
 }
 
 TEST(Arrivals, ALockedDriveShowsItsSecureArea) {
