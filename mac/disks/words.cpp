@@ -95,11 +95,12 @@ Value DescribeWord(const Arguments& arguments) {
   return {};
 }
 
+// Of a container's volume, its stores have equal parts of it.
 void SetTotal(State& state, const VolumeRow& volume, std::uint64_t total) {
-  PartitionRow& partition = *state.Partition(volume.partition);
-  const std::uint64_t others =
-      volume.number ? state.Ceiling(volume.partition) - partition.Total() : 0;
-  partition.total = total - std::min(total, others);
+  std::vector<PartitionRow*> stores = state.StoresOf(volume.partition);
+  if (stores.empty()) stores = {state.Partition(volume.partition)};
+  for (PartitionRow* store : stores) store->total = total / stores.size();
+  stores[0]->total += total % stores.size();
 }
 
 // What the other volumes of a container use is taken as it is.

@@ -80,6 +80,8 @@ TEST(Diskutil, TellsOfOneDisk) {
 TEST(Diskutil, FiguresOfAContainerAgree) {
   TestMachine machine({"usb-nvme", "sata"});
   Macctl("attach fusion");
+  Macctl("volume disk3s1 total=9000000000");
+  Macctl("volume disk7s1 total=4000000001");
   for (const char* id : {"disk3", "disk2s2", "disk3s2", "disk1s5s1", "disk7s1"}) {
     const mac::Value container = Container(id);
     std::uint64_t stores = 0, used = 0;
