@@ -40,6 +40,13 @@ Value Present(const Followed& followed) {
   }
 }
 
+// What was removed by hand does not follow its key any more.
+bool Removed(const Entry& entry, const std::string& property) {
+  const auto& byHand = entry.changes["property"].members();
+  auto found = byHand.find(property);
+  return found != byHand.end() && !found->second.exists();
+}
+
 // Terminated entries never change, so one look at the tables is enough.
 std::shared_ptr<const PastEntry> Remembered(std::uint64_t id) {
   constexpr std::size_t kMost = 1000;
@@ -91,7 +98,10 @@ Value Found::Properties() const {
   if (!live_) return past_->properties;
   Value properties = live_->properties;
   for (const Followed& followed : kFollowed) {
-    if (live_->className != followed.className || properties[followed.property].exists()) continue;
+    if (live_->className != followed.className || properties[followed.property].exists() ||
+        Removed(*live_, followed.property)) {
+      continue;
+    }
     Value value = Present(followed);
     if (value.exists()) properties.set(followed.property, std::move(value));
   }
@@ -100,7 +110,7 @@ Value Found::Properties() const {
 
 Value PropertyOf(const Entry& entry, const std::string& key) {
   const Value& own = entry.properties[key];
-  if (own.exists()) return own;
+  if (own.exists() || Removed(entry, key)) return own;
   for (const Followed& followed : kFollowed) {
     if (key == followed.property && entry.className == followed.className) return Present(followed);
   }

@@ -123,6 +123,8 @@ TEST(Registry, PropertiesAreSearchedUpAndDown) {
   Macctl("set trim 0");
   EXPECT_FALSE(
       mac::IORegistryEntryCreateCFProperty(Disk("disk5"), "IOStorageFeatures")["Unmap"].asBool());
+  Macctl("property disk5 IOStorageFeatures none");
+  EXPECT_FALSE(mac::IORegistryEntryCreateCFProperty(Disk("disk5"), "IOStorageFeatures").exists());
 }
 
 TEST(Registry, MatchingTakesWholeNamesAndAllKeys) {
