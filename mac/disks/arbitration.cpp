@@ -135,10 +135,10 @@ void Session::Register(const char* kind, const Value& match, Callback callback) 
       }
       session->Hand(callback, std::move(disks));
     });
+    Hand(callback, std::move(present));  // before this ends: later ones must not overtake them
     std::lock_guard lock(mutex_);
     listeners_.push_back(std::move(listener));
   });
-  Hand(callback, std::move(present));
 }
 
 const Entry* Live(const disks::PicturePtr& now, const DADiskRef& disk) {
