@@ -15,6 +15,14 @@ namespace {
 
 constexpr char kSecureName[] = "ORVENDA";
 
+std::string NewUuid() {
+  std::random_device random;
+  char text[40];
+  std::snprintf(text, sizeof text, "%08X-%04X-4%03X-A%03X-%04X%08X", random(), random() & 0xFFFF,
+                random() & 0xFFF, random() & 0xFFF, random() & 0xFFFF, random());
+  return text;
+}
+
 // The volumes that a machine has from the start can be told by their ids.
 std::string PlannedUuid(const State& state, unsigned unit, int number) {
   char text[40];
@@ -65,14 +73,6 @@ void AddPlanned(State& state, const DriveRow& drive, const PartitionPlan& plan,
 }
 
 }  // namespace
-
-std::string NewUuid() {
-  std::random_device random;
-  char text[40];
-  std::snprintf(text, sizeof text, "%08X-%04X-4%03X-A%03X-%04X%08X", random(), random() & 0xFFFF,
-                random() & 0xFFF, random() & 0xFFF, random() & 0xFFFF, random());
-  return text;
-}
 
 VolumeRow& AddVolume(State& state, const PartitionRow& partition, const std::string& kind,
                      const std::string& name) {

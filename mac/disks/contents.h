@@ -8,8 +8,6 @@
 
 namespace mac::disks {
 
-std::string NewUuid();
-
 // On a partition or in a container, with the next free number there. 1 MiB is in use.
 VolumeRow& AddVolume(State&, const PartitionRow&, const std::string& kind, const std::string& name);
 

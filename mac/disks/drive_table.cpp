@@ -233,13 +233,9 @@ std::vector<DrivePlan> MakeTable() {
 
 }  // namespace
 
-const std::vector<DrivePlan>& DriveTable() {
-  static const auto& kTable = *new std::vector<DrivePlan>(MakeTable());
-  return kTable;
-}
-
 const DrivePlan* PlanOf(const std::string& drive) {
-  for (const DrivePlan& plan : DriveTable()) {
+  static const auto& kTable = *new std::vector<DrivePlan>(MakeTable());
+  for (const DrivePlan& plan : kTable) {
     if (drive == plan.name) return &plan;
   }
   return nullptr;

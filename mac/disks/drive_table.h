@@ -64,8 +64,7 @@ struct DrivePlan {
   bool removable = false, readOnly = false;  // readOnly: the disk utility refuses to change it
 };
 
-const std::vector<DrivePlan>& DriveTable();
-const DrivePlan* PlanOf(const std::string& drive);  // null: no such row
+const DrivePlan* PlanOf(const std::string& drive);  // of this row; null: there is none
 
 // The drives of a default machine, in the order in which they get their disk numbers.
 inline constexpr const char* kDefaultDrives[] = {

@@ -110,6 +110,12 @@ const PartitionRow& PartitionOf(const Picture& now, const std::string& disk) {
   return *medium.partition;
 }
 
+const PartitionRow& HfsPartitionOf(const Picture& now, const std::string& disk) {
+  const PartitionRow& partition = PartitionOf(now, disk);
+  if (partition.content != content::kHfs) throw Refused(disk + " holds no HFS+ volume");
+  return partition;
+}
+
 const PartitionRow& StoreOf(const Picture& now, const std::string& container) {
   const Medium& medium = *Known(now, container).medium;
   if (!medium.container) throw Refused(container + " is no APFS container");
@@ -209,6 +215,21 @@ void Rebuild(const std::function<std::string(const Picture&)>& check,
   });
 }
 
+// The same for one partition, which `find` knows by the name that the caller has for it.
+void RebuildPartition(const PartitionRow& (*find)(const Picture&, const std::string&),
+                      const std::string& disk,
+                      const std::function<void(State&, std::int64_t id)>& edit) {
+  std::int64_t id = 0;
+  Rebuild(
+      [&](const Picture& now) {
+        const PartitionRow& partition = find(now, disk);
+        CheckPartition(now, partition);
+        id = partition.id;
+        return partition.drive;
+      },
+      [&](State& state) { edit(state, id); });
+}
+
 }  // namespace
 
 std::vector<Disk> All() {
@@ -266,12 +287,6 @@ std::vector<std::vector<Disk>> VolumeGroupsOf(const std::string& disk) {
   return {group};
 }
 
-bool InUse(const std::string& disk) {
-  PicturePtr now = Now();
-  const Entry* entry = now->Find(disk);
-  return entry && entry->medium->Mounts() && OpenFiles().On(*entry->medium->volume);
-}
-
 void Divide(const std::string& disk, Scheme scheme, const std::vector<NewVolume>& volumes) {
   std::string drive;
   Rebuild(
@@ -298,73 +313,40 @@ void Divide(const std::string& disk, Scheme scheme, const std::vector<NewVolume>
 }
 
 void Erase(const std::string& disk, FileSystem system, const std::string& name) {
-  std::int64_t id = 0;
-  Rebuild(
-      [&](const Picture& now) {
-        const PartitionRow& partition = PartitionOf(now, disk);
-        CheckPartition(now, partition);
-        id = partition.id;
-        return partition.drive;
-      },
-      [&](State& state) { RemakePartition(state, id, system, name); });
-}
-
-void Remove(const std::string& disk) {
-  std::int64_t id = 0;
-  Rebuild(
-      [&](const Picture& now) {
-        const PartitionRow& partition = PartitionOf(now, disk);
-        CheckPartition(now, partition);
-        id = partition.id;
-        return partition.drive;
-      },
-      [&](State& state) { state.RemovePartition(id); });
-}
-
-void DeleteContainer(const std::string& container) {
-  machine::Change([&](machine::Database&) {
-    PicturePtr now = Now();
-    StoreOf(*now, container);
-    Remove(container);
+  RebuildPartition(PartitionOf, disk, [&](State& state, std::int64_t id) {
+    RemakePartition(state, id, system, name);
   });
 }
 
+void Remove(const std::string& disk) {
+  RebuildPartition(PartitionOf, disk,
+                   [](State& state, std::int64_t id) { state.RemovePartition(id); });
+}
+
+void DeleteContainer(const std::string& container) {
+  RebuildPartition(StoreOf, container,
+                   [](State& state, std::int64_t id) { state.RemovePartition(id); });
+}
+
 void ReplaceContainer(const std::string& container, FileSystem system, const std::string& name) {
-  std::int64_t id = 0;
-  Rebuild(
-      [&](const Picture& now) {
-        const PartitionRow& store = StoreOf(now, container);
-        CheckPartition(now, store);
-        id = store.id;
-        return store.drive;
-      },
-      [&](State& state) {
-        PartitionRow& made = RemakePartition(state, id, system, name);
-        if (!made.container) return;
-        std::map<std::string, unsigned>& units = state.Drive(made.drive)->units;
-        units[std::to_string(made.id)] = units.at(std::to_string(id));
-      });
+  RebuildPartition(StoreOf, container, [&](State& state, std::int64_t id) {
+    PartitionRow& made = RemakePartition(state, id, system, name);
+    if (!made.container) return;
+    std::map<std::string, unsigned>& units = state.Drive(made.drive)->units;
+    units[std::to_string(made.id)] = units.at(std::to_string(id));
+  });
 }
 
 void ConvertToContainer(const std::string& disk) {
-  std::int64_t id = 0;
-  Rebuild(
-      [&](const Picture& now) {
-        const PartitionRow& partition = PartitionOf(now, disk);
-        if (partition.content != content::kHfs) throw Refused(disk + " holds no HFS+ volume");
-        CheckPartition(now, partition);
-        id = partition.id;
-        return partition.drive;
-      },
-      [&](State& state) {
-        VolumeRow volume = *state.VolumesOn(id).at(0);
-        PartitionRow& made = RemakePartition(state, id, FileSystem::Apfs, volume.name);
-        state.RemoveVolumes(made.id);
-        volume.partition = made.id;
-        volume.number = 1;
-        volume.kind = "apfs";
-        state.volumes.push_back(volume);
-      });
+  RebuildPartition(HfsPartitionOf, disk, [](State& state, std::int64_t id) {
+    VolumeRow volume = *state.VolumesOn(id).at(0);
+    PartitionRow& made = RemakePartition(state, id, FileSystem::Apfs, volume.name);
+    state.RemoveVolumes(made.id);
+    volume.partition = made.id;
+    volume.number = 1;
+    volume.kind = "apfs";
+    state.volumes.push_back(volume);
+  });
 }
 
 void ResizeContainer(const std::string& disk, std::uint64_t size,
@@ -418,7 +400,6 @@ void Unmount(const std::string& disk) {
     const Medium& medium = *Known(*now, disk).medium;
     if (!medium.volume) throw Refused(disk + " is no volume");
     if (medium.MountPoint().empty()) return;
-    if (medium.MountPoint() == "/") throw Refused("The start-up volume stays mounted");
     CheckUse(*now, {medium.volume});
     UnmountVolumes({medium.volume->uuid});
   });

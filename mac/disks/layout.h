@@ -62,9 +62,6 @@ std::vector<Disk> PartsOf(
 std::optional<Container> ContainerOf(const std::string& disk);  // of anything that belongs to it
 std::vector<std::vector<Disk>> VolumeGroupsOf(const std::string& disk);  // the container's
 
-// Some process has a file or its working folder below the mount point, or the volume is kept busy.
-bool InUse(const std::string& disk);
-
 // ---- Changing it ----
 
 enum class Scheme { Mbr, Gpt };

@@ -109,6 +109,15 @@ PciFace PciFaceOf(const DriveRow& drive, bool port) {
   }
 }
 
+bool External(const DriveRow& drive) {
+  return std::strcmp(ChainOf(PlanOf(drive).road).interconnect, "External") == 0;
+}
+
+std::string SchemeShown(const DriveRow& drive) {
+  if (drive.area == kSecureArea) return content::kMbrScheme;
+  return drive.area == kUserArea ? drive.scheme : "";
+}
+
 class Builder {
  public:
   explicit Builder(const State& state) : state_(state) {}
@@ -278,7 +287,7 @@ class Builder {
     medium.level = Medium::Partition;
     medium.name.clear();
     medium.number = partition.number;
-    medium.size = partition.size;
+    medium.size = partition.container ? partition.Total() : partition.size;
     medium.content = partition.content;
     medium.partition = &partition;
     medium.container = partition.container;
@@ -370,15 +379,6 @@ std::string Medium::MountPoint() const { return Mounts() ? volume->MountPoint() 
 std::vector<Node> TreeOf(const State& state) { return Builder(state).Build(); }
 
 const DrivePlan& PlanOf(const DriveRow& drive) { return *PlanOf(drive.pattern); }
-
-bool External(const DriveRow& drive) {
-  return std::strcmp(ChainOf(PlanOf(drive).road).interconnect, "External") == 0;
-}
-
-std::string SchemeShown(const DriveRow& drive) {
-  if (drive.area == kSecureArea) return content::kMbrScheme;
-  return drive.area == kUserArea ? drive.scheme : "";
-}
 
 Value Describe(const Medium& medium) {
   const DrivePlan& plan = PlanOf(*medium.drive);

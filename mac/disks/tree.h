@@ -44,8 +44,6 @@ struct Node {
 std::vector<Node> TreeOf(const State&);
 
 const DrivePlan& PlanOf(const DriveRow&);
-bool External(const DriveRow&);
-std::string SchemeShown(const DriveRow&);
 // Disk arbitration's description, without what was changed by hand.
 Value Describe(const Medium&);
 

@@ -5,7 +5,9 @@
 #include "mac/disks/drive_table.h"
 
 namespace mac::disks {
+namespace {
 
+// The keys of DriveRow::units that a drive needs now: its whole disks, then its containers.
 std::vector<std::string> DisksOf(const State& state, const DriveRow& drive) {
   if (!drive.attached || !drive.shown) return {};
   std::vector<std::string> disks = {kUserArea}, containers;
@@ -22,6 +24,8 @@ std::vector<std::string> DisksOf(const State& state, const DriveRow& drive) {
   disks.insert(disks.end(), containers.begin(), containers.end());
   return disks;
 }
+
+}  // namespace
 
 void NumberDisks(const State& before, State& next) {
   std::set<unsigned> taken;

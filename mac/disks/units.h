@@ -9,7 +9,4 @@ namespace mac::disks {
 // Gives every disk that `next` shows its number. Disks that `before` showed keep theirs.
 void NumberDisks(const State& before, State& next);
 
-// The keys of DriveRow::units that a drive needs now: its whole disks, then its containers.
-std::vector<std::string> DisksOf(const State&, const DriveRow&);
-
 }  // namespace mac::disks

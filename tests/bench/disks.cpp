@@ -1,24 +1,11 @@
-#include "mac/registry.h"
+// Disks: what is asked of them often, and what their coming costs.
+#include "mac/disks.h"
 
 #include "bench.h"
 #include "mac/control/control.h"
-#include "mac/disks.h"
 
 namespace bench {
 namespace {
-
-std::function<void()> Match() {
-  return [matching = mac::IOServiceMatching("IOMedia")] {
-    mac::io_iterator_t found;
-    mac::IOServiceGetMatchingServices(matching, found);
-  };
-}
-
-std::function<void()> Property() {
-  return [disk = mac::IOServiceGetMatchingService(mac::IOBSDNameMatching("disk3"))] {
-    mac::IORegistryEntryCreateCFProperty(disk, "Size");
-  };
-}
 
 std::function<void()> Description() {
   return [] {
@@ -37,9 +24,7 @@ std::function<void()> Replug() {
   };
 }
 
-const Measurements kRegistry = {
-    {"services matched by class", "SQLite read", Match},
-    {"registry property", "SQLite read", Property},
+const Measurements kDisks = {
     {"disk and its description", "SQLite read", Description},
     {"hidden flag", "SQLite read", HiddenFlag},
     {"drive unplugged and back", "4 KiB pread", Replug},

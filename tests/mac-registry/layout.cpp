@@ -74,7 +74,6 @@ TEST(Layout, WhatMustStayCannotBeChanged) {
   for (const char* disk : {"disk3s2", "disk4s1"}) {
     EXPECT_THROW(Remove(disk), Refused) << "in use";
   }
-  EXPECT_TRUE(InUse("disk4s1"));
   EXPECT_THROW(Unmount("disk4s1"), Refused);
 }
 
