@@ -53,6 +53,7 @@ TEST(NvmeDrives, Identity) {
 
 TEST(Cards, Identity) {
   const Service service({"sd-card", "flash"});
+  control::SetClockSpeed(8);
   const struct {
     const char *drive, *options, *model, *firmware;
     int mode;
@@ -194,34 +195,79 @@ TEST(NvmeDrives, FirmwareUpdate) {
 
 // ---- Drives that leave ----
 
-// The first operation loses the drive on its way, the others find it gone.
+// Each operation loses the drive after its first command.
 TEST(AllFamilies, DriveThatLeaves) {
-  const std::vector<std::string> drives = {"thunderbolt", "usb-nvme", "sd-express", "sd-card",
-                                           "flash"};
-  const Service service(drives);
-  const Firmware firmware("NEW00001", 8192);
-  for (size_t i = 0; i < drives.size(); ++i) {
-    const std::string& drive = drives[i];
-    const bool isCard = drive == "sd-card" || drive == "flash";
-    const auto info = service.Make<ISILDevInfo>(drive, kInterfaceDevInfo);
-    const auto proof = service.Make<ISILDevSSDAuth>(drive, kInterfaceDevSsdAuth);
-    proof->SetPayload(Bytes(512));
-    std::vector<std::function<int()>> operations = {[&] { return info->Execute(); },
-                                                    [&] { return proof->Execute(); }};
-    Owned<ISILDevSMARTInfo> smart;
-    if (!isCard) {
-      smart = service.Make<ISILDevSMARTInfo>(drive, kInterfaceDevSmartInfo);
-      operations.push_back([&] { return smart->Execute(); });
+  using Drive = std::string;
+  const std::vector<Drive> portable = {"thunderbolt", "usb-nvme", "sd-express"};
+  const std::vector<Drive> all = {"thunderbolt", "usb-nvme", "sd-express", "sd-card", "flash"};
+  Service service(all);
+  control::SetClockSpeed(8);
+  const struct {
+    std::vector<Drive> drives;
+    std::function<int(const Drive&)> run;
+  } operations[] = {
+      {all,
+       [&](const Drive& drive) {
+         return service.Make<ISILDevInfo>(drive, kInterfaceDevInfo)->Execute();
+       }},
+      {portable,
+       [&](const Drive& drive) {
+         return service.Make<ISILDevSMARTInfo>(drive, kInterfaceDevSmartInfo)->Execute();
+       }},
+      {all,
+       [&](const Drive& drive) {
+         const auto proof = service.Make<ISILDevSSDAuth>(drive, kInterfaceDevSsdAuth);
+         proof->SetPayload(Bytes(512));
+         return proof->Execute();
+       }},
+      {{"thunderbolt", "sd-express"}, [&](const Drive& drive) {
+         const auto update = service.Make<ISILDevFWUpdate>(drive, kInterfaceDevFwUpdate);
+         return Firmware("NEW00001", 8192).SendTo(*update);
+       }}};
+  for (const auto& operation : operations) {
+    for (const Drive& drive : operation.drives) {
+      control::Run({"fault", "drive.gone", drive, "skip=1"});
+      EXPECT_NE(operation.run(drive), DEV_OK) << drive << ", operation " << &operation - operations;
+      EXPECT_FALSE(control::Run({"drive", drive})["attached"].asBool()) << drive;
     }
-    Owned<ISILDevFWUpdate> update;
-    if (drive == "sd-express") {
-      update = service.Make<ISILDevFWUpdate>(drive, kInterfaceDevFwUpdate);
-      operations.push_back([&] { return firmware.SendTo(*update); });
+    for (const Drive& drive : operation.drives) control::Run({"attach", drive});
+    service.Scan();
+  }
+}
+
+// ---- Which object serves which pass-through kind ----
+
+TEST(NvmeDrives, PassThroughKinds) {
+  // The system's drive, said to be reached in another way.
+  struct Request : ISILDevIndex {
+    Request(const ISILDevIndex& drive, int kind) : path(drive.DevPath()), detail(drive.Detail()) {
+      const std::string key = "\"PT\":";
+      detail.replace(detail.find(key) + key.size(), 1, std::to_string(kind));
     }
-    std::rotate(operations.begin(), operations.end() - 1 - i % 2, operations.end());
-    control::Run({"fault", "drive.gone", drive, "skip=1"});
-    for (size_t n = 0; n < operations.size(); ++n) {
-      EXPECT_NE(operations[n](), DEV_OK) << drive << ", operation " << n;
+    eIntfType IntfType() const override { return NVME; }
+    const char* DevPath() const override { return path.c_str(); }
+    const char* Detail() const override { return detail.c_str(); }
+    uint32_t PhyDrvNo() const override { return 0; }
+    std::string path, detail;
+  };
+  constexpr int kNobody = -1;
+  const struct {
+    const char* id;
+    int results[4];  // of `Execute`, by kind
+  } cases[] = {
+      // Native commands are answered by nobody here: success and zeros.
+      {kInterfaceDevInfo, {DEV_FAILED, DEV_OK, DEV_OK, DEV_OK}},
+      {kInterfaceDevSmartInfo, {kNobody, DEV_OK, DEV_OK, DEV_OK}},
+      {kInterfaceDevFwUpdate, {kNobody, DEV_STATUS_NOT_GOOD, DEV_FAILED, DEV_STATUS_NOT_GOOD}},
+      {kInterfaceDevSmartSelfTest, {kNobody, kNobody, kNobody, kNobody}},
+  };
+  const Service service({"system"});
+  for (const auto& c : cases) {
+    for (int kind = 0; kind < 4; ++kind) {
+      const Request request(service.Index("system"), kind);
+      // `Execute` has the same place in all these interfaces.
+      const auto object = service.Make<ISILDevVUEnable>(request, c.id);
+      EXPECT_EQ(object ? object->Execute() : kNobody, c.results[kind]) << c.id << " " << kind;
     }
   }
 }
