@@ -126,6 +126,17 @@ TEST(BridgeSettings, ARefusedReadIsNotWrittenBack) {
   EXPECT_EQ(config.bytes[127], 0x5A);
 }
 
+TEST(BridgeSettings, RefusedQuestionsHaveNoAnswer) {
+  const ServiceOn mac({kDrive});
+  Fault({"drive.scsi", kDrive, "key=5", "times=always"});
+  unsigned short type = 7;
+  EXPECT_EQ(Found(kDrive)->GetBridgeASICType(type), 2);
+  EXPECT_EQ(type, 7);
+  unsigned rbuf = 7;
+  EXPECT_EQ(Found(kDrive)->GetRbuf(rbuf), 2);
+  EXPECT_EQ(rbuf, 0u);
+}
+
 TEST(BridgeSettings, Relink) {
   const ServiceOn mac({kDrive});
   const auto attached = [] { return !DiskOf(kDrive).empty(); };

@@ -48,6 +48,25 @@ TEST(SecureArea, IsValidOnlyWhenTheDriveTookEveryPart) {
   EXPECT_EQ(Opened(kDrive)->GetSAreaVersion(), 0x00010203u);
 }
 
+// The drive has the whole image by then. Whether the record that says so was written is our word.
+TEST(SecureArea, IsNotFinishedWithoutItsRecord) {
+  const ServiceOn mac({kDrive});
+  Bytes version = {'V', 0, 0, 0, 8, 0, 0, 'V'}, trailer;
+  const std::vector<std::vector<std::string>> faults = {
+      {"drive.hide", kDrive, "what=msid"},
+      {"drive.tcg", kDrive, "code=1", "match=F8", "skip=4"},  // the second write to the record
+      {"drive.tcg", kDrive, "code=1", "match=FC"},
+  };
+  for (const auto& fault : faults) {
+    const Portable portable = Opened(kDrive);
+    ASSERT_EQ(portable->ShadowAreaBegin(0, true), 1);
+    ASSERT_EQ(portable->ShadowAreaEnd(), 1);
+    Fault(fault);
+    EXPECT_EQ(portable->ShadowAreaFinish(version, trailer), 2) << fault.back();
+    EXPECT_EQ(control::Run({"show", "faults"}).size(), 0u) << fault.back();
+  }
+}
+
 TEST(SecureArea, OfADriveWithAPasswordStaysAsItIs) {
   const ServiceOn mac({kDrive});
   control::Run({"drive", kDrive, "mode=3", "password=a password", "area=7"});

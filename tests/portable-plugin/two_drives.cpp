@@ -10,7 +10,7 @@ namespace {
 void Use(const Service& service, const std::string& drive, int operations) {
   const ISILDevIndex& index = service.Index(drive);
   const std::string password = "password of " + drive;
-  const std::string name = "Owner of " + drive;
+  std::string name = "Owner of " + drive;
   ASSERT_EQ(Opened(service, index)->SetMasterUserNameWithoutPassword(name), 1);
 
   bool isProtected = false;
@@ -23,6 +23,9 @@ void Use(const Service& service, const std::string& drive, int operations) {
     if (i % 5 == 0) {
       ASSERT_EQ(portable->SetPassword(password), 1);
       isProtected = true;
+    } else if (i % 5 == 1) {
+      name = drive + " " + std::to_string(i);
+      ASSERT_EQ(portable->SetMasterUserName(name, password), 1);
     } else if (i % 5 == 2) {
       ASSERT_EQ(portable->ValidatePassword(password), 1);
     } else if (i % 5 == 4) {
