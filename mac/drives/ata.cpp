@@ -170,9 +170,14 @@ void Smart(Drive& drive, const AtaCommand& command, const Transfer& transfer) {
   throw Refused();
 }
 
+// Of reads and writes: the others have 28 bits, the last four in the device register.
+bool HasLongAddress(const AtaCommand& command) {
+  return command.command == 0x25 || command.command == 0x35;
+}
+
 // Reads and writes count in the drive's own sectors.
 void MoveSectors(Drive& drive, const AtaCommand& command, const Transfer& transfer) {
-  const bool ext = command.command == 0x25 || command.command == 0x35;
+  const bool ext = HasLongAddress(command);
   const bool write = command.command == 0x35 || command.command == 0xCA;
   if ((ext && !drive.Is("lba48")) || drive.Kin().Locked(drive)) throw Refused();
 
@@ -182,15 +187,9 @@ void MoveSectors(Drive& drive, const AtaCommand& command, const Transfer& transf
   if (count == 0) count = ext ? 65536 : 256;
   if (first + count > drive.Sectors()) throw AtaError{kAtaOutside};
 
-  std::uint64_t moved;
-  if (write) {
-    moved = WriteSectors(drive, first, count, transfer.Take(count * drive.SectorSize()));
-  } else {
-    Bytes data(count * drive.SectorSize());
-    moved = ReadSectors(drive, first, count, data.data());
-    data.resize(moved * drive.SectorSize());
-    transfer.Give(data);
-  }
+  const std::uint64_t moved =
+      write ? WriteSectors(drive, first, count, transfer.Take(count * drive.SectorSize()))
+            : GiveSectors(drive, first, count, transfer);
   if (moved < count) throw AtaError{kAtaUnreadable, first + moved};
 }
 
@@ -234,7 +233,11 @@ void Carry(Drive& drive, const AtaCommand& command, const Transfer& transfer, Ow
 void Fail(AtaCommand& command, const AtaError& error) {
   command.status = 0x51;
   command.error = error.error;
-  if (error.sector) command.lba = *error.sector;
+  if (!error.sector) return;
+  command.lba = *error.sector;
+  if (HasLongAddress(command)) return;
+  command.device = static_cast<std::uint8_t>((command.device & 0xF0) | command.lba >> 24);
+  command.lba &= 0xFFFFFF;
 }
 
 void Answer(Drive& drive, AtaCommand& command, const Transfer& transfer, OwnCommands own) {

@@ -2,10 +2,11 @@
 // commands.
 //
 // State: "power.mode" (the health mode), "power.series" (reads that fit each series),
-// "power.challenge" (its bytes so far), "power.exit" (reads that fit the run that ends the mode).
+// "link.challenge" (its bytes so far), "power.exit" (reads that fit the run that ends the mode).
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 
 #include "Dev/Foun/ProductData/cards.h"
 #include "mac/drives/medium.h"
@@ -57,21 +58,21 @@ bool EndsSeries(Drive& drive, std::uint64_t sector) {
 // Two bytes of a challenge travel in each sector number; the read of the last two returns the
 // answer.
 std::optional<Bytes> ChallengeAnswer(Drive& drive, std::uint64_t sector) {
-  Bytes challenge = ToBytes(drive["power.challenge"]);
+  Bytes challenge = ToBytes(drive["link.challenge"]);
   if (sector >= kChallengeFirst && sector <= kChallengeLast) {
-    drive.Set("power.challenge", Value::data(""));
+    drive.Set("link.challenge", Value::data(""));
     return {};
   }
-  if (!drive["power.challenge"].exists()) return {};
+  if (!drive["link.challenge"].exists()) return {};
   const std::uint64_t next = 6 + challenge.size() / 2;
   if (sector >> 21 != next || sector & 0x1F) {
-    drive.Set("power.challenge", Value());
+    drive.Set("link.challenge", Value());
     return {};
   }
   challenge.push_back(static_cast<std::uint8_t>(sector >> 5));
   challenge.push_back(static_cast<std::uint8_t>(sector >> 13));
   const bool whole = challenge.size() == 32;
-  drive.Set("power.challenge", whole ? Value() : ToValue(challenge));
+  drive.Set("link.challenge", whole ? Value() : ToValue(challenge));
   if (!whole) return {};
   return GenuineAnswer(drive, challenge);
 }
@@ -108,14 +109,14 @@ std::optional<Bytes> Answer(Drive& drive, std::uint64_t offset) {
   if (EndsSeries(drive, sector) && !FaultOf(drive, "drive.card", "deaf")) {
     drive.Set("power.mode", true);
     drive.Set("power.exit", Value());
-    drive.Set("power.challenge", Value());
+    drive.Set("link.challenge", Value());
     Bytes text = Text(kEntered);
     text.push_back(0);
     return text;
   }
   if (!drive["power.mode"].asBool()) return {};
   if (EndsMode(drive, offset)) {
-    for (const char* key : {"power.mode", "power.exit", "power.challenge"}) drive.Set(key, Value());
+    for (const char* key : {"power.mode", "power.exit", "link.challenge"}) drive.Set(key, Value());
   }
   if (const auto answer = ChallengeAnswer(drive, sector)) return answer;
   if (sector == kControllerQuestion)
@@ -147,9 +148,10 @@ class Card : public Kind {
       return Give(HealthRecord(drive), data, length);
     }
     const std::int64_t read = Kind::Read(drive, offset, data, length);
-    if (read < 0) return read;
-    return Give(Bytes(static_cast<std::uint8_t*>(data), static_cast<std::uint8_t*>(data) + read),
-                data, length);
+    const std::uint64_t end = drive.Number("sectors") * kSector;
+    if (read < 0 || offset + read < end) return read;
+    std::memset(static_cast<std::uint8_t*>(data) + read, 0, length - read);  // behind the end
+    return length;
   }
 
  private:

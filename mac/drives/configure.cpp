@@ -22,12 +22,12 @@ bool BeginsWith(const std::string& text, const std::string& beginning) {
 }  // namespace
 
 void Configure(Drive& drive, const Options& given, bool fresh) {
-  for (const auto& [key, text] : given) drive.options_[key] = text;
-  drive.defaults_ = drive.Kin().Defaults(drive.options_);
+  for (const auto& [key, text] : given) drive.SetOption(key, text);
+  if (given.count("hours")) drive.Set("power.on", Uptime().count());
   if (given.count("written")) RestartUse(drive.Name());
   drive.Kin().Configure(drive, given, fresh);
   for (const auto& [key, text] : given) {
-    if (IsStateOption(key)) drive.Forget(key);
+    if (IsStateOption(key)) drive.ForgetOption(key);
   }
 }
 
@@ -60,7 +60,7 @@ void Left(const std::string& name, bool powerLost) {
       drive.SetOption("hours", std::to_string(HoursOn(drive)));
       drive.SetOption("cycles", std::to_string(drive.Number("cycles") + 1));
     }
-    const Value state = drive.state_;
+    const Value state = drive.State();
     for (const auto& [key, value] : state.members()) {
       const bool next = BeginsWith(key, "next.");
       if (next) drive.SetOption(key.substr(5), value.asString());

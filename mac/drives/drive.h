@@ -30,7 +30,7 @@ IOReturn Nvme(const std::string& drive, NvmeCommand&, void* data, std::uint64_t 
 std::int64_t Read(const std::string& drive, std::uint64_t offset, void* data,
                   std::uint64_t length);  // bytes, or -errno
 
-enum class Pci { Port, Controller, Memory };  // two configuration spaces, device memory: section 11
+enum class Pci { Port, Controller, Memory };  // two configuration spaces, device memory
 std::uint32_t PciRead(const std::string& drive, Pci, std::uint32_t offset);
 void PciWrite(const std::string& drive, Pci, std::uint32_t offset, std::uint32_t value);
 
@@ -38,7 +38,7 @@ void PciWrite(const std::string& drive, Pci, std::uint32_t offset, std::uint32_t
 // this arrival; at a relink none, or a password that was set with `attach` would come back.
 machine::DriveFace Arrived(const std::string& drive, const std::string& kind,
                            const machine::Options&);
-void Left(const std::string& drive, bool powerLost);  // 5.2 happens here
+void Left(const std::string& drive, bool powerLost);
 
 // Power state that the word `power` has set since the arrival; none: the highest one of the driver.
 std::optional<int> PowerState(const std::string& drive);

@@ -131,6 +131,19 @@ std::uint64_t WriteSectors(Drive& drive, std::uint64_t first, std::uint64_t coun
   return count;
 }
 
+std::uint64_t GiveSectors(Drive& drive, std::uint64_t first, std::uint64_t count,
+                          const Transfer& transfer) {
+  const std::uint64_t size = drive.SectorSize();
+  if (std::uint8_t* room = transfer.Room(count * size)) {
+    return ReadSectors(drive, first, count, room);
+  }
+  Bytes data(count * size);
+  const std::uint64_t moved = ReadSectors(drive, first, count, data.data());
+  data.resize(moved * size);
+  transfer.Give(data);
+  return moved;
+}
+
 void EraseUserData(Drive& drive) {
   Image(UserImage(drive), O_WRONLY | O_CREAT | O_TRUNC);
   machine::Blank(drive.Name());

@@ -15,6 +15,8 @@ namespace mac::drives {
 std::uint64_t ReadSectors(Drive&, std::uint64_t first, std::uint64_t count, std::uint8_t* data);
 std::uint64_t WriteSectors(Drive&, std::uint64_t first, std::uint64_t count,
                            const std::uint8_t* data);
+// Reads for a caller, who gets as much as he has room for.
+std::uint64_t GiveSectors(Drive&, std::uint64_t first, std::uint64_t count, const Transfer&);
 
 // All user data is gone, table and volumes too. Inside a change.
 void EraseUserData(Drive&);

@@ -6,9 +6,11 @@
 #include <cctype>
 #include <cstring>
 #include <map>
+#include <mutex>
 #include <stdexcept>
 
 #include "mac/drives/options.h"
+#include "mac/machine/copy.h"
 
 namespace mac::drives {
 namespace {
@@ -16,6 +18,11 @@ namespace {
 std::map<std::string, std::unique_ptr<Kind>>& Kinds() {
   static std::map<std::string, std::unique_ptr<Kind>> kinds;
   return kinds;
+}
+
+const Kind* KindOf(const Value& state) {
+  const auto kind = Kinds().find(state["kind"].asString());
+  return kind == Kinds().end() ? nullptr : kind->second.get();
 }
 
 Options ToOptions(const Value& value) {
@@ -62,30 +69,49 @@ const std::uint8_t* Transfer::Take(std::uint64_t length) const {
 }
 
 std::uint8_t* Transfer::Room(std::uint64_t length) const {
-  if (direction_ != 2 || length_ < length) throw Refused();
-  return data_;
+  return direction_ == 2 && length_ >= length ? data_ : nullptr;
 }
 
 KindEntry::KindEntry(const std::string& name, std::unique_ptr<Kind> kind) {
   Kinds()[name] = std::move(kind);
 }
 
-Drive::Drive(const std::string& name) : name_(name) {
-  machine::Read([this](machine::Database& database) { Load(database); });
+Drive::Row Drive::Complete(Options options, Value state) {
+  const Kind* kind = KindOf(state);
+  Options defaults = kind ? kind->Defaults(options) : Options();
+  return {std::move(options), std::move(state), std::move(defaults)};
 }
 
-bool Drive::Here() const { return state_["link.area"].exists(); }
+Drive::RowPtr Drive::Find(const std::string& name) {
+  using Copy = machine::Copy<Row>;
+  static std::mutex& mutex = *new std::mutex;
+  static auto& copies = *new std::map<std::string, Copy>;
+  const auto read = [name](machine::Database& database) {
+    const auto rows = database.Run("SELECT options, state FROM model WHERE drive = ?", {name});
+    if (rows.empty()) return Complete({}, Value::dictionary());
+    return Complete(ToOptions(machine::FromJson(rows[0][0].asString())),
+                    machine::FromJson(rows[0][1].asString()));
+  };
+  std::unique_lock<std::mutex> lock(mutex);
+  Copy& copy = copies.try_emplace(name, read).first->second;
+  lock.unlock();
+  return copy.Get();
+}
+
+Drive::Drive(const std::string& name) : name_(name), row_(Find(name)) {}
+
+bool Drive::Here() const { return State()["link.area"].exists(); }
 
 const Kind& Drive::Kin() const {
-  const auto kind = Kinds().find(state_["kind"].asString());
-  if (kind == Kinds().end()) throw std::runtime_error("no such kind of drive: " + name_);
-  return *kind->second;
+  const Kind* kind = KindOf(State());
+  if (!kind) throw std::runtime_error("no such kind of drive: " + name_);
+  return *kind;
 }
 
 std::string Drive::Option(const std::string& key) const {
-  for (const Options& options : {std::cref(options_), std::cref(defaults_)}) {
-    const auto found = options.find(key);
-    if (found != options.end()) return found->second;
+  for (const Options* options : {&row_->options, &row_->defaults}) {
+    const auto found = options->find(key);
+    if (found != options->end()) return found->second;
   }
   if (key == "serial") return MadeText(name_, key, 20);
   if (key == "msid" || key == "psid") return MadeText(name_, key, 32);
@@ -97,58 +123,59 @@ std::int64_t Drive::Number(const std::string& key) const {
   return machine::Number({{key, Option(key)}}, key);
 }
 
-void Drive::Load(machine::Database& database) {
-  const auto rows = database.Run("SELECT options, state FROM model WHERE drive = ?", {name_});
-  options_ = rows.empty() ? Options() : ToOptions(machine::FromJson(rows[0][0].asString()));
-  state_ = rows.empty() ? Value::dictionary() : machine::FromJson(rows[0][1].asString());
-  defaults_ = state_["kind"].exists() ? Kin().Defaults(options_) : Options();
-}
-
-void Drive::Store(machine::Database& database) const {
-  database.Run("INSERT OR REPLACE INTO model (drive, options, state) VALUES (?, ?, ?)",
-               {name_, machine::Json(ToValue(options_)), machine::Json(state_)});
-}
-
 void Drive::Change(const std::function<void()>& effect) {
   if (changing_) return effect();
-  const Drive before = *this;
+  const RowPtr before = row_;
   changing_ = true;
   try {
     machine::Change([&](machine::Database& database) {
-      Load(database);
-      const Options options = options_;
-      const Value state = state_;
+      const RowPtr found = row_ = Find(name_);
       effect();
-      if (options != options_ || state != state_) Store(database);
+      if (Given() == found->options && State() == found->state) return;
+      database.Run("INSERT OR REPLACE INTO model (drive, options, state) VALUES (?, ?, ?)",
+                   {name_, machine::Json(ToValue(Given())), machine::Json(State())});
     });
   } catch (...) {
-    *this = before;
+    row_ = before;
+    changing_ = false;
     throw;
   }
   changing_ = false;
 }
 
 void Drive::Set(const std::string& key, Value value) {
-  if (value.exists()) return state_.set(key, std::move(value));
-  auto members = state_.members();
-  members.erase(key);
-  state_ = Value::dictionary(std::move(members));
+  Value state = State();
+  if (value.exists()) {
+    state.set(key, std::move(value));
+  } else {
+    auto members = std::move(state).members();
+    members.erase(key);
+    state = Value::dictionary(std::move(members));
+  }
+  row_ = std::make_shared<const Row>(Complete(Given(), std::move(state)));
 }
 
 void Drive::SetOption(const std::string& key, const std::string& text) {
-  options_[key] = text;
-  defaults_ = Kin().Defaults(options_);
+  Options options = Given();
+  options[key] = text;
+  row_ = std::make_shared<const Row>(Complete(std::move(options), State()));
 }
 
-void Drive::Forget(const std::string& key) { options_.erase(key); }
+void Drive::ForgetOption(const std::string& key) {
+  Options options = Given();
+  options.erase(key);
+  row_ = std::make_shared<const Row>(Complete(std::move(options), State()));
+}
 
 std::uint64_t Drive::SectorSize() const { return Number("sectorSize") == 4096 ? 4096 : 512; }
 
 std::uint64_t Drive::Sectors() const { return Number("sectors") * 512 / SectorSize(); }
 
-std::optional<Options> Fault(const Drive& drive, const std::string& point, const Bytes& command) {
-  return machine::Fault(point, {drive.Name()},
-                        [&](const Options& fault) { return Begins(fault, command); });
+std::optional<Options> Fault(const Drive& drive, const std::string& point, const Bytes& command,
+                             const std::function<bool(const Options&)>& fits) {
+  return machine::Fault(point, {drive.Name()}, [&](const Options& fault) {
+    return Begins(fault, command) && (!fits || fits(fault));
+  });
 }
 
 std::optional<Options> FaultOf(const Drive& drive, const std::string& point, const std::string& key,

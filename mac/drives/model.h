@@ -41,7 +41,7 @@ class Transfer {
   std::uint64_t Length() const { return direction_ ? length_ : 0; }
   void Give(const Bytes&) const;                         // to the caller, cut to its length
   const std::uint8_t* Take(std::uint64_t length) const;  // from the caller; Refused: it sends less
-  std::uint8_t* Room(std::uint64_t length) const;        // to be filled; Refused: it takes less
+  std::uint8_t* Room(std::uint64_t length) const;        // to be filled; null: it takes less
 
  private:
   int direction_;
@@ -51,7 +51,9 @@ class Transfer {
 
 class Kind;
 
-// One drive as a command finds it: its options and its state. Made anew for each command.
+// One drive as a command finds it: its options and its state. Made anew for each command, which
+// costs next to nothing while the machine's state has not moved. References to either hold until
+// something is set.
 //
 // The state is a dictionary, kept over restarts. Some keys say when they end: "link.X" when the
 // drive leaves for whatever reason, "power.X" when it loses power. "next.X" becomes the option X
@@ -68,29 +70,33 @@ class Drive {
   std::string Option(const std::string& key) const;
   std::int64_t Number(const std::string& key) const;
   bool Is(const std::string& key) const { return Number(key) != 0; }
-  const Options& Given() const { return options_; }
-  const Value& operator[](const std::string& key) const { return state_[key]; }
+  const Options& Given() const { return row_->options; }
+  const Value& State() const { return row_->state; }
+  const Value& operator[](const std::string& key) const { return State()[key]; }
 
   // Runs `effect` in one machine::Change, on the state as it is then, and keeps what it sets.
   // Changes nest. An exception undoes everything and passes through. Nobody waits inside.
   void Change(const std::function<void()>& effect);
-  void Set(const std::string& key, Value);  // Missing: removes the key. Inside Change only
-  void SetOption(const std::string& key, const std::string& text);  // likewise
+  // Inside Change only:
+  void Set(const std::string& key, Value);  // Missing: removes the key
+  void SetOption(const std::string& key, const std::string& text);
+  void ForgetOption(const std::string& key);
 
   std::uint64_t SectorSize() const;  // the drive's own, 512 or 4096
   std::uint64_t Sectors() const;     // of the user's area, in the drive's own sectors
 
  private:
-  friend machine::DriveFace Arrived(const std::string&, const std::string&, const Options&);
-  friend void Left(const std::string&, bool);
-  friend void Configure(Drive&, const Options&, bool);
-  void Load(machine::Database&);
-  void Store(machine::Database&) const;
-  void Forget(const std::string& option);
+  struct Row {
+    Options options;
+    Value state;
+    Options defaults;  // of the kind, with these options
+  };
+  using RowPtr = std::shared_ptr<const Row>;
+  static RowPtr Find(const std::string& name);
+  static Row Complete(Options, Value state);
 
   std::string name_;
-  Options options_, defaults_;
-  Value state_;
+  RowPtr row_;
   bool changing_ = false;
 };
 
@@ -133,8 +139,10 @@ struct KindEntry {
 };
 
 // The fault that is on for this drive at `point`; one with the key `match` only when `command`
-// begins with it. Counts a hit. Options `done=1`: the command is to be carried out all the same.
-std::optional<Options> Fault(const Drive&, const std::string& point, const Bytes& command = {});
+// begins with it, and only one that `fits`. Counts a hit. Options `done=1`: the command is to be
+// carried out all the same.
+std::optional<Options> Fault(const Drive&, const std::string& point, const Bytes& command = {},
+                             const std::function<bool(const Options&)>& fits = {});
 // The same for a point whose keys are different faults: one that has `key`, with `value` if given.
 std::optional<Options> FaultOf(const Drive&, const std::string& point, const std::string& key,
                                const std::string& value = "");

@@ -104,7 +104,7 @@ Bytes FirmwareLog(const Drive& drive) {
 Bytes WearPage(const Drive& drive) {
   const std::int64_t temperature = drive.Number("temperature");
   Bytes page(512);
-  PutLittle(&page[4], 4, Written(drive) * 512 / (drive.Sectors() * drive.SectorSize()) + 1);
+  PutLittle(&page[4], 4, Written(drive) / std::max<std::int64_t>(1, drive.Number("sectors")) + 1);
   PutLittle(&page[8], 4, std::max<std::int64_t>(temperature, kWarmestEver));
   PutLittle(&page[12], 4, temperature);
   return page;

@@ -126,6 +126,13 @@ std::string PayloadOf(const Bytes& packet) {
   return std::string(packet.begin() + kHead, packet.begin() + kHead + length);
 }
 
+bool CanShow(const machine::Options& fault, const std::string& payload) {
+  const auto answer = fault.find("answer");
+  const bool spoilsParts =
+      answer != fault.end() && (answer->second == "cut" || answer->second == "nostatus");
+  return !spoilsParts || (!payload.empty() && static_cast<std::uint8_t>(payload[0]) == kCall);
+}
+
 SecurityProcessor SecurityProcessor::FromValue(const Value& state) {
   SecurityProcessor processor{Tables(state["tables"])};
   if (state["before"].exists()) processor.before_ = Tables(state["before"]);

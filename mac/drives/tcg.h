@@ -91,4 +91,8 @@ class SecurityProcessor {
 
 std::string PayloadOf(const Bytes& packet);  // empty: malformed, or for another ComID
 
+// Whether the answer to this payload has what the fault spoils: those to the marks of sessions and
+// transactions have neither values nor a status.
+bool CanShow(const machine::Options& fault, const std::string& payload);
+
 }  // namespace mac::drives::tcg

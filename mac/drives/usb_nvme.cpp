@@ -41,7 +41,7 @@ void Move(Drive& drive, const Bytes& block, const Transfer& data) {
   if (longest && length > kTransferUnit << longest) throw Refused();
   if (length == 0) return;
   const std::uint64_t moved = write ? WriteSectors(drive, first, count, data.Take(length))
-                                    : ReadSectors(drive, first, count, data.Room(length));
+                                    : GiveSectors(drive, first, count, data);
   if (moved != count) throw write ? Sense{3, 0x0C} : kUnreadable;
 }
 

@@ -55,7 +55,8 @@ void Discover(Drive& drive, const Transfer& data) {
 void TakePacket(Drive& drive, const Transfer& data) {
   const Bytes packet(data.Take(0), data.Take(0) + data.Length());
   const std::string payload = tcg::PayloadOf(packet);
-  const auto fault = Fault(drive, "drive.tcg", Bytes(payload.begin(), payload.end()));
+  const auto fault = Fault(drive, "drive.tcg", Bytes(payload.begin(), payload.end()),
+                           [&](const Options& one) { return tcg::CanShow(one, payload); });
   WithProcessor(drive, [&](auto& processor) { processor.Receive(packet, Around(drive), fault); });
 }
 
@@ -112,7 +113,9 @@ void CancelFinger(Drive& drive, const Transfer& data) {
 
 void TellFinger(Drive& drive, const Transfer& data) {
   DemandReader(drive);
-  PutLittle(data.Room(4), 4, NextFingerStatus(drive));
+  Bytes status(4);
+  PutLittle(status.data(), 4, NextFingerStatus(drive));
+  data.Give(status);
 }
 
 void TakeProof(Drive& drive, const Transfer& data) { TakeChallenge(drive, data.Take(kPage)); }

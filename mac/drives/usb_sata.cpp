@@ -75,7 +75,7 @@ bool ReadOwnLog(Drive& drive, std::uint8_t log, const Transfer& transfer) {
     case 0xDA:
       return transfer.Give(Page(0, SecureArea(drive).Challenge())), true;
     case 0xCB:
-      transfer.Room(SecureArea::kReadBack);
+      if (!transfer.Room(SecureArea::kReadBack)) throw Refused();
       return transfer.Give(SecureArea(drive).Read()), true;
   }
   return false;

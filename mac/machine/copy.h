@@ -25,7 +25,7 @@ void ReadAsItStands(const std::function<void(Database&)>&);  // without due work
 template <class Content>
 class Copy {
  public:
-  explicit Copy(Content (*read)(Database&)) : read_(read) {}
+  explicit Copy(std::function<Content(Database&)> read) : read_(std::move(read)) {}
 
   std::shared_ptr<const Content> Get() {
     DoDueWork();
@@ -50,7 +50,7 @@ class Copy {
   }
 
  private:
-  Content (*read_)(Database&);
+  const std::function<Content(Database&)> read_;
   std::mutex mutex_;
   std::shared_ptr<const Content> content_;
   Mark mark_;

@@ -37,7 +37,7 @@ TEST(Ata, IdentityNamesTheDrive) {
 }
 
 TEST(Ata, DamagedSectorIsNamedAndWritingCuresIt) {
-  TestDrive drive("usb-sata", {"bad=1002-1003", "badKept=2000"});
+  TestDrive drive("usb-sata", {"bad=1002-1003", "badKept=2000,16777221", "sectors=0x1000010"});
   Bytes data(4 * 512, 7);
   ASSERT_EQ(drive.Ata({true, 0, 2, 1000, 0, 0x35}, 1, data), 0);
   std::fill(data.begin(), data.end(), 0);
@@ -51,7 +51,10 @@ TEST(Ata, DamagedSectorIsNamedAndWritingCuresIt) {
   EXPECT_EQ(drive.Ata({true, 0, 1, 1002, 0, 0x25}, 2, data), 0);
   EXPECT_EQ(drive.Ata({true, 0, 1, 1003, 0, 0x25}, 2, data), 0x40);
   EXPECT_EQ(drive.Ata({true, 0, 1, 2000, 0, 0x25}, 2, data), 0x40);
-  EXPECT_EQ(drive.Ata({true, 0, 1, 16777216, 0, 0x25}, 2, data), 0x10);
+  EXPECT_EQ(drive.Ata({true, 0, 1, 0x1000010, 0, 0x25}, 2, data), 0x10);
+  EXPECT_EQ(drive.Ata({false, 0, 2, 4, 1, 0xC8}, 2, data), 0x40);
+  EXPECT_EQ(drive.sense[15], 5) << "the short command's address, as it was sent";
+  EXPECT_EQ(drive.sense[14] << 8 | drive.sense[20], 1);
 }
 
 TEST(Ata, SelfTestCountsDownAndIsEntered) {

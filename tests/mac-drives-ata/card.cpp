@@ -57,5 +57,11 @@ TEST(Card, ProvesItselfBySixteenReads) {
   EXPECT_EQ(Part(last, 0, 32), GenuineAnswer(Drive(card.name), challenge));
 }
 
+TEST(Card, DamagedSectorDoesNotReadAsZeros) {
+  TestDrive card("sd-card", {"bad=10"});
+  EXPECT_EQ(card.Raw(9, 1024).size(), 512u);
+  EXPECT_TRUE(card.Raw(10, 1024).empty());
+}
+
 }  // namespace
 }  // namespace mac::drives

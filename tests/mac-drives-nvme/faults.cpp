@@ -88,3 +88,17 @@ TEST(Faults, HitOnceAndAreGone) {
     EXPECT_EQ(fault.look(), fault.sound) << fault.words[0] << ' ' << fault.words[1];
   }
 }
+
+// The marks of sessions and transactions are answered without values and status.
+TEST(Faults, AnswersAreSpoiledOnlyInWhatTheyHave) {
+  control::TestMachine mac({kDrive});
+  for (const char* spoiled : {"answer=cut", "answer=nostatus"}) {
+    Tcg tcg(kDrive);
+    ASSERT_EQ(tcg.Start(kLockingSp), 0);
+    control::Run({"fault", "drive.tcg", spoiled});
+    EXPECT_TRUE(tcg.End());
+    EXPECT_EQ(tcg.Start(kLockingSp), Tcg::kSilent) << spoiled;
+    EXPECT_EQ(tcg.Start(kLockingSp), 0) << spoiled;
+    EXPECT_TRUE(tcg.End());
+  }
+}

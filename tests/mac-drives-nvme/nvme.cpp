@@ -35,14 +35,16 @@ TEST(Nvme, TellsWhoItIs) {
 
 TEST(Nvme, HealthLogFollowsItsOptions) {
   control::TestMachine mac({kDrive});
-  control::Run({"drive", kDrive, "temperature=51", "written=1001", "smart.5=93", "smart.160=7"});
+  control::AdvanceClock(std::chrono::hours(5));
+  control::Run({"drive", kDrive, "temperature=51", "written=1001", "hours=200", "smart.5=93",
+                "smart.160=7"});
   Bytes log(512);
   ASSERT_EQ(Nvme(kDrive, {0x02, 0x007F0002, 0, 0xFFFFFFFF}, log, 2), "0/00");
   const struct {
     std::size_t at, width;
     std::uint64_t value;
-  } kFields[] = {{0, 1, 0},  {1, 2, 324},  {3, 1, 100}, {5, 1, 93},
-                 {48, 8, 2}, {112, 8, 12}, {160, 8, 7}, {200, 2, 324}};
+  } kFields[] = {{0, 1, 0},    {1, 2, 324},   {3, 1, 100}, {5, 1, 93},   {48, 8, 2},
+                 {112, 8, 12}, {128, 8, 200}, {160, 8, 7}, {200, 2, 324}};
   for (const auto& field : kFields)
     EXPECT_EQ(drives::Little(&log[field.at], field.width), field.value) << "byte " << field.at;
 }

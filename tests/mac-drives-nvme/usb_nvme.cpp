@@ -101,6 +101,9 @@ TEST(UsbNvme, ReadsAndWritesSectors) {
       EXPECT_EQ(answer.data, data);
     }
   }
+  const Answer cut = In(kDrive, block(0x88, 1000, 4), 700);
+  EXPECT_EQ(cut.outcome, "good");
+  EXPECT_EQ(cut.data, Bytes(700, 0x5C));
 }
 
 TEST(UsbNvme, TunnelTakesItsPhasesInOrder) {
