@@ -24,8 +24,8 @@ struct Inside {
   static std::atomic<IOService*>& Holder(IOSCSIPeripheralDeviceNub* nub) { return nub->holder_; }
 
   static void* Address(const IOMemoryDescriptor* memory) { return memory->address_; }
-  static IOMemoryMap* Map(std::uint64_t address, std::uint64_t length, const OSObject* memory) {
-    return new IOMemoryMap(address, length, memory);
+  static IOMemoryMap* Map(std::uint64_t address, const OSObject* memory) {
+    return new IOMemoryMap(address, memory);
   }
 };
 

@@ -76,12 +76,11 @@ void IOFree(void* memory, std::size_t bytes) {
   std::free(memory);
 }
 
-IOMemoryMap::IOMemoryMap(std::uint64_t address, std::uint64_t length, const OSObject* memory)
-    : address_(address), length_(length), memory_(memory) {
-  if (memory) memory->retain();
+IOMemoryMap::IOMemoryMap(std::uint64_t address, const OSObject* memory)
+    : address_(address), memory_(memory) {
+  memory->retain();
 }
 std::uint64_t IOMemoryMap::getVirtualAddress() { return address_; }
-std::uint64_t IOMemoryMap::getLength() { return length_; }
 IOReturn IOMemoryMap::unmap() {
   address_ = 0;
   memory_.reset();
@@ -109,7 +108,7 @@ IOReturn IOMemoryDescriptor::complete(std::uint32_t) {
 std::uint64_t IOMemoryDescriptor::getLength() const { return length_; }
 std::uint32_t IOMemoryDescriptor::getDirection() const { return direction_; }
 IOMemoryMap* IOMemoryDescriptor::createMappingInTask(task*, std::uint64_t, std::uint32_t) {
-  return Inside::Map(reinterpret_cast<std::uint64_t>(address_), length_, this);
+  return Inside::Map(reinterpret_cast<std::uint64_t>(address_), this);
 }
 
 IOBufferMemoryDescriptor* IOBufferMemoryDescriptor::inTaskWithPhysicalMask(task*,

@@ -80,7 +80,7 @@ std::uint32_t IOPCIDevice::getDeviceMemoryCount() { return BelowAnother(this) ? 
 IOMemoryMap* IOPCIDevice::mapDeviceMemoryWithIndex(std::uint32_t index) {
   if (index >= getDeviceMemoryCount()) return nullptr;
   Owned<DeviceMemory> memory(new DeviceMemory(Inside::Drive(this)));
-  return Inside::Map(memory->Address(), kMemorySize, memory.get());
+  return Inside::Map(memory->Address(), memory.get());
 }
 
 std::uint32_t IOPCIDevice::extendedFindPCICapability(std::uint32_t id, std::uint64_t* offset) {

@@ -30,12 +30,6 @@ void IOSCSIPeripheralDeviceType00::stop(IOService* provider) {
   if (nub) Inside::Holder(nub).compare_exchange_strong(self, nullptr);
 }
 
-bool IOSCSIPeripheralDeviceType00::InitializeDeviceSupport() { return true; }
-void IOSCSIPeripheralDeviceType00::SuspendDeviceSupport() {}
-void IOSCSIPeripheralDeviceType00::StopDeviceSupport() {}
-void IOSCSIPeripheralDeviceType00::TerminateDeviceSupport() {}
-void IOSCSIPeripheralDeviceType00::CreateStorageServiceNub() {}
-
 OSObject* IOSCSIPeripheralDeviceType00::GetSCSITask() { return new Task; }
 void IOSCSIPeripheralDeviceType00::ReleaseSCSITask(OSObject* task) {
   if (task) task->release();

@@ -69,7 +69,6 @@ bool IOService::terminate(std::uint32_t) {
   return true;
 }
 bool IOService::willTerminate(IOService*, std::uint32_t) { return true; }
-bool IOService::didTerminate(IOService*, std::uint32_t, bool*) { return true; }
 bool IOService::finalize(std::uint32_t) { return true; }
 IOReturn IOService::newUserClient(task*, void*, std::uint32_t, IOUserClient**) {
   return kIOReturnUnsupported;

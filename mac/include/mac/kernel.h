@@ -104,7 +104,6 @@ class IOService : public OSObject {
   virtual void stop(IOService* provider);
   virtual bool terminate(std::uint32_t options = 0);  // marks the object inactive, nothing else
   virtual bool willTerminate(IOService* provider, std::uint32_t options);
-  virtual bool didTerminate(IOService* provider, std::uint32_t options, bool* defer);
   virtual bool finalize(std::uint32_t options);
   virtual IOReturn newUserClient(task* owner, void* token, std::uint32_t type,
                                  IOUserClient** client);
@@ -168,13 +167,12 @@ constexpr std::uint32_t kIOMemoryPhysicallyContiguous = 0x10, kIOMapAnywhere = 1
 class IOMemoryMap : public OSObject {
  public:
   std::uint64_t getVirtualAddress();
-  std::uint64_t getLength();
   IOReturn unmap();
 
  private:
   friend struct Inside;
-  IOMemoryMap(std::uint64_t address, std::uint64_t length, const OSObject* memory);
-  std::uint64_t address_, length_;
+  IOMemoryMap(std::uint64_t address, const OSObject* memory);
+  std::uint64_t address_;
   Owned<const OSObject> memory_;  // lives as long as it is mapped
 };
 
@@ -225,11 +223,6 @@ class IOSCSIPeripheralDeviceType00 : public IOService {
  public:
   bool start(IOService* nub) override;
   void stop(IOService* nub) override;
-  virtual bool InitializeDeviceSupport();
-  virtual void SuspendDeviceSupport();
-  virtual void StopDeviceSupport();
-  virtual void TerminateDeviceSupport();
-  virtual void CreateStorageServiceNub();  // these five do nothing: the disk is in the tree already
 
  protected:
   OSObject* GetSCSITask();
