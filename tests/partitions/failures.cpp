@@ -159,7 +159,7 @@ TEST(Refused, IsWhatCouldHitTheWrongDisk) {
   const auto disk = DiskObject();
   bool sizesSet = false;
   std::string container = "disk4", partition = "disk2s1", none, option = "-all";
-  std::wstring exFat = L"ExFAT";
+  std::wstring exFat = L"ExFAT", apfs = L"APFS";
   auto format = [&](const wchar_t* current, const std::string& what, const wchar_t* wanted) {
     return disk->FormatPartition(3, current, 0, what, L"A", wanted, L"64", sizesSet);
   };
@@ -180,8 +180,18 @@ TEST(Refused, IsWhatCouldHitTheWrongDisk) {
     EXPECT_FALSE(disk->ResizePartition(kDisk, 0, *name, 0, true));
     EXPECT_FALSE(disk->GetPartitionSupportShrinkSize(kDisk, 0, *name, smallest, largest));
   }
+  // On disk 3 these were listed before, or never: another drive's, the disk itself, the Mac's own.
+  for (std::string other : {"disk2s1", "disk3", "disk0s2", "disk1"}) {
+    EXPECT_FALSE(format(L"ExFAT", other, L"ExFAT")) << other;
+    EXPECT_FALSE(format(L"APFS", other, L"APFS")) << other;
+    EXPECT_FALSE(resize(other, L"APFS")) << other;
+    EXPECT_FALSE(disk->DeletePartition(3, 0, other, L"ExFAT")) << other;
+    EXPECT_FALSE(disk->DeleteAndReSizePartition(3, 0, container, 0, 0, other, exFat, false));
+    EXPECT_FALSE(disk->DeleteAndReSizePartition(3, 0, other, 0, 0, container, apfs, false));
+  }
   Macctl("set os.version none");
-  EXPECT_FALSE(format(L"ExFAT", partition, L"ExFAT")) << "the form of the command is unknown";
+  EXPECT_FALSE(disk->FormatPartition(kDisk, L"ExFAT", 0, partition, L"A", L"ExFAT", L"", sizesSet))
+      << "the form of the command is unknown";
   EXPECT_FALSE(disk->CreatePartitions(kDisk, L"MBR", {}, sizesSet));
   EXPECT_EQ(AllBut(""), before);
 }

@@ -10,9 +10,13 @@
 // answered no UTF-8 text. Callers log the failure in their own words.
 std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments);
 
-// Whether a text from outside may stand where the disk utility expects a disk or a volume. An empty
-// one or one that reads as an option must never reach a command that erases.
+// Whether a text from outside may stand where the disk utility expects a disk or a volume, and
+// isn't empty or an option.
 bool IsDiskIdentifier(const std::string& text);
+
+// Whether a partition, or an APFS container in one, lies on that disk. Asked before each command
+// that changes one: since its name was listed, it may have passed to another drive.
+bool IsOnDisk(const std::string& bsdName, unsigned int diskNumber);
 
 // By this the partition commands choose their forms.
 enum eCPLOSVersion {

@@ -74,13 +74,13 @@ bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
                                      const std::wstring& fileSystem,
                                      const std::wstring& allocationSize,
                                      bool& allocationSizeSet) try {
-  auto failed = [](const wchar_t* text) {
+  auto failed = [](const std::wstring& text) {
     TP_LOG_AS("FormatPartition", L"CPLDiskImplMac", Failure, text);
     return false;
   };
   allocationSizeSet = true;
   const Way* way = FindWay(currentFileSystem == L"APFS", fileSystem, _GetMacOSVersion());
-  if (!way || !IsDiskIdentifier(partition)) {
+  if (!way || !IsOnDisk(partition, diskNumber)) {
     return failed(L"Executing Format Partition Command Failed");
   }
 
@@ -108,7 +108,8 @@ bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
   if (way->finish == Finish::EraseToExFAT &&
       !_RunDiskPartitionCommands(
           {"eraseVolume", "exfat", volume.finalName, volumes.front().device})) {
-    return failed(L"Failed to convert JHFS+ partition to ExFAT partition");
+    return failed(L"Failed to convert JHFS+ partition to ExFAT partition : " +
+                  tp_strutils::UTF8ToWide(volumes.front().device));
   }
   const bool finished = _CreateExfatVolWithAlocSize(volumes, allocationSizeSet);
   if (!allocationSizeSet) failed(L"Failed to Set Allocation Unit Size to ExFAT partition");

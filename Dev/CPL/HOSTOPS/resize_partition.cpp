@@ -46,9 +46,9 @@ bool CPLDiskImplMac::GetPartitionSupportShrinkSize(unsigned char, unsigned int,
   return true;
 }
 
-bool CPLDiskImplMac::ResizePartition(unsigned char, unsigned int, const std::string& container,
-                                     unsigned long long, bool) {
-  return (IsDiskIdentifier(container) &&
+bool CPLDiskImplMac::ResizePartition(unsigned char diskNumber, unsigned int,
+                                     const std::string& container, unsigned long long, bool) {
+  return (IsOnDisk(container, diskNumber) &&
           _RunDiskPartitionCommands({"APFS", "resizeContainer", container, "0"})) ||
          Failed(__func__, "Executing Resize Partition Command Failed");
 }
@@ -63,7 +63,7 @@ bool CPLDiskImplMac::DeletePartition(unsigned char diskNumber, unsigned int,
   if (isContainer) command = {"apfs", "deleteContainer", partition};
   if (leavesVolume) command.push_back(temporaryName);
 
-  if (!IsDiskIdentifier(partition) || !_RunDiskPartitionCommands(command)) {
+  if (!IsOnDisk(partition, diskNumber) || !_RunDiskPartitionCommands(command)) {
     return Failed(__func__, "Executing Delete Partition Command Failed");
   }
   return !leavesVolume || DeletePlaceholder(temporaryName, diskNumber);
@@ -78,8 +78,8 @@ bool CPLDiskImplMac::DeleteAndReSizePartition(unsigned int diskNumber, unsigned 
                                               std::string& deletedPartition,
                                               std::wstring& deletedFileSystem, bool alreadyFree) {
   const auto disk = static_cast<unsigned char>(diskNumber);
-  // Nothing is deleted for a container that cannot be named.
-  return (IsDiskIdentifier(grownContainer) &&
+  // Nothing is deleted for a container that cannot grow.
+  return (IsOnDisk(grownContainer, diskNumber) &&
           (alreadyFree ||
            DeletePartition(disk, deletedNumber, deletedPartition, deletedFileSystem)) &&
           ResizePartition(disk, grownNumber, grownContainer, extraSize, true)) ||
@@ -96,7 +96,7 @@ bool CPLDiskImplMac::ResizeAndCreatePartitions(unsigned int diskNumber, unsigned
   });
   Command command = {"APFS", "resizeContainer", container, std::to_string(newSize) + "b"};
   VolumesToCreate created(volumes, _GetMacOSVersion(), command);
-  if (!known || !IsDiskIdentifier(container) || !_RunDiskPartitionCommands(command)) {
+  if (!known || !IsOnDisk(container, diskNumber) || !_RunDiskPartitionCommands(command)) {
     return Failed(__func__, "Executing Resize and Creating Partition Command Failed");
   }
   return created.Finish(__func__, static_cast<int>(diskNumber), allocationSizeSet);
