@@ -108,6 +108,12 @@ TEST(VolumeList, OfOneDiskShowsWhatCannotBeMounted) {
   EXPECT_THAT(Volumes(-1, true), IsEmpty());
 }
 
+TEST(VolumeList, KeepsTheUsersDataBesideAnUnreadableSystemVolume) {
+  TestMachine machine({"usb-sata"});
+  Macctl("describe disk1s5s1 DAVolumeMountable false");
+  EXPECT_EQ(Volumes().at(1), "> disk1s1  , place 2 at 210763776 of disk0");
+}
+
 TEST(VolumeList, FollowsFusionAndCoreStorage) {
   TestMachine machine({"fusion", "corestorage", "optical"});
   const Lines fusion = {

@@ -80,7 +80,7 @@ void ReadSizes(const mac::Value& info, const std::string& mountPoint, CPLVolumeI
   volume.freeSpace = free;
 }
 
-// False for a volume that is not listed; what has been filled until then is of no use.
+// False for a volume that is not listed; `volume` is then as it was.
 bool _FillOneDiskVolumeInfo(const std::string& name, CPLVolumeInfo& volume,
                             bool includeUnmountable) {
   auto failed = [&](const wchar_t* text) {
@@ -96,12 +96,15 @@ bool _FillOneDiskVolumeInfo(const std::string& name, CPLVolumeInfo& volume,
 
   const mac::Value& mountable = description[mac::kDADiskDescriptionVolumeMountableKey];
   if (!mountable.exists()) return false;
-  volume.bsdName = UTF8ToWide(description[mac::kDADiskDescriptionMediaBSDNameKey].asString());
+  const std::wstring bsdName =
+      UTF8ToWide(description[mac::kDADiskDescriptionMediaBSDNameKey].asString());
   if (!mountable.asBool()) {
     const std::string type = description[mac::kDADiskDescriptionMediaContentKey].asString();
+    if (!includeUnmountable || type != kBasicData) return false;
+    volume.bsdName = bsdName;
     volume.fileSystem = UTF8ToWide(type);
     volume.volumeName = L"Unmountable";
-    return includeUnmountable && type == kBasicData;
+    return true;
   }
 
   const std::string mountPoint = description[mac::kDADiskDescriptionVolumePathKey].asString();
@@ -112,12 +115,13 @@ bool _FillOneDiskVolumeInfo(const std::string& name, CPLVolumeInfo& volume,
 
   const mac::Value info = DiskUtilityList(__func__, L"disk volumes", {"info", "-plist", name});
   if (!info.exists()) return false;
-  if (info["Encryption"].asBool()) {
-    volume.encryptionStatus = info["Locked"].asBool() ? CPLVOL_LOCKED : CPLVOL_UNLOCKED;
-  }
   const std::optional<DriveType> driveType = DriveTypeOf(disk, description, media);
   if (!driveType) return false;
   volume.driveType = *driveType;
+  if (info["Encryption"].asBool()) {
+    volume.encryptionStatus = info["Locked"].asBool() ? CPLVOL_LOCKED : CPLVOL_UNLOCKED;
+  }
+  volume.bsdName = bsdName;
   volume.volumeName = UTF8ToWide(description[mac::kDADiskDescriptionVolumeNameKey].asString());
   volume.fileSystem = UTF8ToWide(description[mac::kDADiskDescriptionVolumeKindKey].asString());
   ReadSizes(info, mountPoint, volume);
