@@ -58,6 +58,7 @@ TEST(BackupPath, MovesToAnotherVolumeAndStaysThere) {
 
   const char* cases[][2] = {{"/Volumes/Data/a/b", "/Volumes/New/a/b"},
                             {"/Volumes/Data/a/../../Data/b", "/Volumes/New/b"},
+                            {"/Volumes/Data/../../etc", "/Volumes/New"},
                             {"/Volumes/Data", "/Volumes/New"},
                             {"/Volumes", "/Volumes"}};
   for (const auto& [whole, expected] : cases)

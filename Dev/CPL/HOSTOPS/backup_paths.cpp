@@ -86,11 +86,13 @@ path CPLDiskImplMac::GetRelativePathFromMountPoint(const path& whole, std::optio
 // By the text alone: a link on the old volume says nothing about the new one, and neither it nor
 // ".." may lead a restored file out of there.
 path CPLDiskImplMac::ReplaceMountPoint(const path& whole, const path& mountPoint) {
-  const path plain = whole.lexically_normal();
-  if (std::distance(plain.begin(), plain.end()) < 3) return whole;
+  constexpr int kOfMountPoint = 3;  // "/", "Volumes", "Data"
+  if (std::distance(whole.begin(), whole.end()) < kOfMountPoint) return whole;
   path moved = mountPoint;
-  for (auto element = std::next(plain.begin(), 3); element != plain.end(); ++element) {
-    if (!element->empty()) moved /= *element;  // empty: behind a slash at the end
+  int place = 0;
+  for (const path& element : whole.lexically_normal()) {
+    const bool below = ++place > kOfMountPoint && !element.empty();  // empty: behind the last slash
+    if (below) moved /= element;
   }
   return moved;
 }
