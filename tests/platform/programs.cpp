@@ -7,6 +7,7 @@
 #include <fstream>
 #include <future>
 
+#include "Dev/Foun/host.h"
 #include "mac/process.h"
 #include "tests/mac-registry/macctl.h"
 #include "tests/platform/objects.h"
@@ -173,11 +174,33 @@ TEST_F(TrimTool, WaitsForTheUsersAnswer) {
   EXPECT_THAT(LogRecords(), Contains(EndsWith("SetTrim: TRIM command failed or cancelled")));
 }
 
-TEST(ReadTrim, TellsTheMediasState) {
+TEST(Trim, IsSwitchedWhenAnAdministratorAgrees) {
   TestMachine machine;
+  const auto system = SystemObject();
+  ASSERT_TRUE(system->ReadTrim());
+  Macctl("set prompt refuse");
+  EXPECT_FALSE(system->SetTrim(false));
+  EXPECT_TRUE(system->ReadTrim());
+  Macctl("set prompt grant");
+  for (const bool on : {false, true}) {
+    EXPECT_TRUE(system->SetTrim(on));
+    EXPECT_EQ(system->ReadTrim(), on);
+  }
+  EXPECT_EQ(Macctl("show prompts")[2]["text"], "Enable TRIM Feature");
+}
+
+TEST(Trim, ToolTakesOneOfTwoWords) {
+  TestMachine machine;
+  CPLProcessInfo tool;
+  tool.program = OSAL::SystemUtilsImplMac::GetCurrentExeDir() + L"/trimtool";
+  for (const std::vector<std::wstring>& arguments :
+       {std::vector<std::wstring>{}, {L"Disable"}, {L"disable", L"disable"}}) {
+    tool.argumentList = arguments;
+    EXPECT_FALSE(SystemObject()->ExecuteProcessAsUser(tool));
+    EXPECT_EQ(tool.exitStatus, 255);
+  }
   EXPECT_TRUE(SystemObject()->ReadTrim());
-  Macctl("set trim false");
-  EXPECT_FALSE(SystemObject()->ReadTrim());
+  EXPECT_EQ(LogRecords(), std::vector<std::string>(3, "4 TRIM main: Invalid TRIM argument"));
 }
 
 TEST(ForceKillFilefetcher, EndsEveryDownload) {
