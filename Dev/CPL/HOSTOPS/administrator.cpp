@@ -1,5 +1,6 @@
 #include "Dev/CPL/HOSTOPS/administrator.h"
 
+#include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/logger.h"
 
@@ -27,7 +28,7 @@ std::string GetTalLang() {
 
 Answer AskAdministrator(const PrivilegedStep& step, mac::AuthorizationRef& rights) {
   auto failed = [&](const wchar_t* text) {
-    TP_LOG_AS(step.name, L"CPLDiskImplMac", Failure, text << step.logged);
+    TP_LOG_AS(step.name, kDiskModule, Failure, text << step.logged);
   };
   rights = mac::AuthorizationCreate({{"icon", Icon()}, {"prompt", PromptOf(step)}});
   if (!rights) {

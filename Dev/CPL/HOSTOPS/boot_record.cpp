@@ -6,6 +6,7 @@
 #include <string>
 
 #include "Dev/CPL/HOSTOPS/administrator.h"
+#include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/Foun/logger.h"
 #include "mac/disks.h"
 
@@ -16,8 +17,7 @@ constexpr size_t kTable = 446, kEntry = 16, kType = 4, kFirst = 8, kCount = 12;
 bool _ReadMBRData(int descriptor, MBRData& record) {
   const auto length = static_cast<std::int64_t>(record.sector.size());
   if (mac::raw::read(descriptor, record.sector.data(), record.sector.size()) == length) return true;
-  TP_LOG(L"CPLDiskImplMac", Failure,
-         L"failed to read MBR partition data: " << std::strerror(errno));
+  TP_LOG(kDiskModule, Failure, L"failed to read MBR partition data: " << std::strerror(errno));
   return false;
 }
 
@@ -30,7 +30,7 @@ bool _GetAuthorization(const std::string& node, MBRData& record, size_t& deliver
   mac::NSTask read;
   if (!mac::AuthorizationExecuteWithPrivileges(rights, kReadMBR.tool,
                                                {"if=" + node, "bs=512", "count=1"}, &read)) {
-    TP_LOG(L"CPLDiskImplMac", Failure, L"AuthorizationExecuteWithPrivileges failed");
+    TP_LOG(kDiskModule, Failure, L"AuthorizationExecuteWithPrivileges failed");
     return false;
   }
   read.waitUntilExit();
@@ -65,11 +65,11 @@ bool _CheckAuthorization(int diskNumber, MBRData& record) {
   }
   size_t delivered = 0;
   if (!_GetAuthorization(node, record, delivered)) {
-    TP_LOG(L"CPLDiskImplMac", Failure, L"_GetAuthorization failed");
+    TP_LOG(kDiskModule, Failure, L"_GetAuthorization failed");
     return false;
   }
   if (delivered == record.sector.size()) return true;
-  TP_LOG(L"CPLDiskImplMac", Failure, L"After _GetAuthorization also open failed");
+  TP_LOG(kDiskModule, Failure, L"After _GetAuthorization also open failed");
   return false;
 }
 

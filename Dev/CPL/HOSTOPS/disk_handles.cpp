@@ -19,7 +19,7 @@ mac::Value DevicePath(const mac::DADiskRef& disk) {
 }  // namespace
 
 int CPLDiskImplMac::OpenDisk(unsigned long diskNumber, const CPLDiskFlags& flags) {
-  return OpenDisk("disk" + std::to_string(diskNumber), flags);
+  return OpenDisk(DiskName(diskNumber), flags);
 }
 
 // The handle is the lower half of the registry entry's id, which is never 0. It holds nothing.
@@ -63,7 +63,7 @@ bool CPLDiskImplMac::GetDiskOnlineStateOrSetToOffline(unsigned long diskNumber, 
   online = false;
   const mac::DASessionRef session = mac::DASessionCreate();
   const mac::Value device =
-      DevicePath(mac::DADiskCreateFromBSDName(session, "/dev/disk" + std::to_string(diskNumber)));
+      DevicePath(mac::DADiskCreateFromBSDName(session, "/dev/" + DiskName(diskNumber)));
   if (!device.exists()) return true;
 
   for (const mac::StatFs& mounted : mac::getmntinfo()) {

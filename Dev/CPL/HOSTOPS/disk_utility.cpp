@@ -20,9 +20,8 @@ std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments
 bool IsDiskIdentifier(const std::string& text) { return !text.empty() && text.front() != '-'; }
 
 bool IsOnDisk(const std::string& bsdName, unsigned int diskNumber) {
-  const std::string disk = "disk" + std::to_string(diskNumber);
   std::vector<mac::io_service_t> above = {
-      mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(disk))};
+      mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(DiskName(diskNumber)))};
   while (!above.empty()) {
     mac::io_iterator_t children = mac::IORegistryEntryGetChildIterator(above.back());
     above.pop_back();

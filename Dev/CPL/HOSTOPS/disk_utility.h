@@ -10,6 +10,9 @@
 // answered no UTF-8 text. Callers log the failure in their own words.
 std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments);
 
+// "disk4"
+inline std::string DiskName(unsigned long number) { return "disk" + std::to_string(number); }
+
 // Whether a text from outside may stand where the disk utility expects a disk or a volume, and
 // isn't empty or an option.
 bool IsDiskIdentifier(const std::string& text);

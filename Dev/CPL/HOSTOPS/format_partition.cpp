@@ -75,7 +75,7 @@ bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
                                      const std::wstring& allocationSize,
                                      bool& allocationSizeSet) try {
   auto failed = [](const std::wstring& text) {
-    TP_LOG_AS("FormatPartition", L"CPLDiskImplMac", Failure, text);
+    TP_LOG_AS("FormatPartition", kDiskModule, Failure, text);
     return false;
   };
   allocationSizeSet = true;
@@ -115,6 +115,6 @@ bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
   if (!allocationSizeSet) failed(L"Failed to Set Allocation Unit Size to ExFAT partition");
   return finished;
 } catch (const std::exception& error) {
-  TP_LOG(L"CPLDiskImplMac", Caught, L"Formatting a partition failed: " << error.what());
+  TP_LOG(kDiskModule, Caught, L"Formatting a partition failed: " << error.what());
   return false;
 }

@@ -8,13 +8,13 @@ mac::Value DiskUtilityList(const char* function, const wchar_t* what,
                            const std::vector<std::string>& arguments) {
   const std::optional<std::string> output = runDiskUtil(arguments);
   if (!output) {
-    TP_LOG_AS(function, L"CPLDiskImplMac", Failure, L"Failed to get list of " << what);
+    TP_LOG_AS(function, kDiskModule, Failure, L"Failed to get list of " << what);
     return {};
   }
   int error = 0;
   mac::Value list = mac::CFPropertyListCreateWithData(*output, &error);
   if (list.exists()) return list;
-  TP_LOG_AS(function, L"CPLDiskImplMac", Failure,
+  TP_LOG_AS(function, kDiskModule, Failure,
             L"Failed to parse property list of " << what << L", err: " << error);
   return {};
 }
@@ -24,7 +24,7 @@ mac::Value _GetAPFSContainerDict(const mac::io_service_t& partition) {
   for (const char* step : {"AppleAPFSContainerScheme", "AppleAPFSMedia"}) {
     entry = CPLDiskImplMac::_GetServiceFromRegistry(entry, step);
     if (entry) continue;
-    TP_LOG(L"CPLDiskImplMac", Failure, L"Failed to get " << step << L" service from IORegistry");
+    TP_LOG(kDiskModule, Failure, L"Failed to get " << step << L" service from IORegistry");
     return {};
   }
   const std::string disk = mac::IORegistryEntryCreateCFProperty(entry, "BSD Name").asString();
@@ -39,7 +39,7 @@ CoreStorageVolume CoreStorageVolumeOf(const mac::io_service_t& partition, const 
                 {"CoreStorageGroup", "CoreStorageGroup"},
                 {"CoreStorageLogical", "CoreStorageVolume"}};
   auto failed = [&](const std::string& text) {
-    TP_LOG_AS(function, L"CPLDiskImplMac", Failure, text);
+    TP_LOG_AS(function, kDiskModule, Failure, text);
     return CoreStorageVolume{};
   };
 

@@ -47,9 +47,9 @@ std::string UnitSizeOf(const NewExFatOrApfsPartition& volume) {
 bool _RunDiskPartitionCommands(const Command& command) {
   const std::optional<int> status = RunDiskUtility(command);
   if (!status) {
-    TP_LOG(L"CPLDiskImplMac", Failure, L"Executing Disk Partitions Command Failed");
+    TP_LOG(kDiskModule, Failure, L"Executing Disk Partitions Command Failed");
   } else if (*status != 0) {
-    TP_LOG(L"CPLDiskImplMac", Failure, L"Executing Disk Partition task failed to terminate");
+    TP_LOG(kDiskModule, Failure, L"Executing Disk Partition task failed to terminate");
   }
   return status == 0;
 }
@@ -82,7 +82,7 @@ bool _GetExfatOrJHFSVolList(NewVolumes& volumes, int diskNumber, const wchar_t* 
     if (std::none_of(volumes.begin(), volumes.end(), isMissing)) return true;
   }
   volumes.erase(std::remove_if(volumes.begin(), volumes.end(), isMissing), volumes.end());
-  TP_LOG(L"CPLDiskImplMac", Failure,
+  TP_LOG(kDiskModule, Failure,
          (fileSystem ? L"Failed to get new partitions list after Initialization of disk"
                      : L"Failed to get new partitions mount point for Format Command"));
   return false;
@@ -92,12 +92,12 @@ bool _ConvertJhfsToApfs(const NewVolumes& volumes) {
   bool done = true;
   for (const NewExFatOrApfsPartition& volume : volumes) {
     if (!Rename(volume)) {
-      TP_LOG(L"CPLDiskImplMac", Failure,
+      TP_LOG(kDiskModule, Failure,
              L"Disk Rename and Set Allocation Unit Size failed for: " << volume.device);
       done = false;
     }
     if (!_RunDiskPartitionCommands({"apfs", "convert", volume.device})) {
-      TP_LOG(L"CPLDiskImplMac", Failure, L"Executing Create Partitions Command Failed");
+      TP_LOG(kDiskModule, Failure, L"Executing Create Partitions Command Failed");
       done = false;
     }
   }
@@ -109,11 +109,11 @@ bool _CreateExfatVolWithAlocSize(const NewVolumes& volumes, bool& allocationSize
   bool renamed = true;
   for (const NewExFatOrApfsPartition& volume : volumes) {
     if (Rename(volume)) continue;
-    TP_LOG(L"CPLDiskImplMac", Failure, L"Disk Rename failed for: " << volume.device);
+    TP_LOG(kDiskModule, Failure, L"Disk Rename failed for: " << volume.device);
     renamed = false;
   }
   if (!renamed) {
-    TP_LOG(L"CPLDiskImplMac", Failure, L"Disk Rename failed for one of the partition");
+    TP_LOG(kDiskModule, Failure, L"Disk Rename failed for one of the partition");
     return false;
   }
 
@@ -128,7 +128,7 @@ bool _CreateExfatVolWithAlocSize(const NewVolumes& volumes, bool& allocationSize
   bool allSet = sized.size() == volumes.size();
   for (const NewExFatOrApfsPartition& volume : sized) {
     if (!Succeeds({"unmount", volume.device})) {
-      TP_LOG(L"CPLDiskImplMac", Failure, L"UnMounting failed for: " << volume.device);
+      TP_LOG(kDiskModule, Failure, L"UnMounting failed for: " << volume.device);
       allSet = false;
       continue;
     }
@@ -163,7 +163,7 @@ bool _CheckIfApfsFound(const std::string& device, int diskNumber, const std::wst
     }
     mac::Sleep(3s);
   }
-  TP_LOG(L"CPLDiskImplMac", Failure, L"Failed to mount the APFS partition after format");
+  TP_LOG(kDiskModule, Failure, L"Failed to mount the APFS partition after format");
   return false;
 }
 
@@ -207,7 +207,7 @@ VolumesToCreate::VolumesToCreate(const std::vector<CPLNewVolume>& volumes, eCPLO
 
 bool VolumesToCreate::Finish(const char* operation, int diskNumber, bool& allocationSizeSet) {
   auto failed = [&](const wchar_t* text) {
-    TP_LOG_AS(operation, L"CPLDiskImplMac", Failure, text);
+    TP_LOG_AS(operation, kDiskModule, Failure, text);
     return false;
   };
   if (!jhfs_.empty()) {

@@ -49,8 +49,6 @@ constexpr struct {
 constexpr wchar_t kPrimary[] = L"Primary Partition", kLogical[] = L"Logical Partition",
                   kExtended[] = L"Extended Partition";
 
-std::string DiskName(unsigned long number) { return "disk" + std::to_string(number); }
-
 // A whole disk and its scheme; none for a partition, or when it cannot be asked.
 struct WholeDisk {
   mac::DADiskRef disk;
@@ -59,12 +57,12 @@ struct WholeDisk {
 std::optional<WholeDisk> OpenWholeDisk(const std::string& name, const char* function) {
   const mac::DASessionRef session = mac::DASessionCreate();
   if (!session) {
-    TP_LOG_AS(function, L"CPLDiskImplMac", Failure, L"Failed to create session, bsdName: " << name);
+    TP_LOG_AS(function, kDiskModule, Failure, L"Failed to create session, bsdName: " << name);
     return {};
   }
   const mac::DADiskRef disk = mac::DADiskCreateFromBSDName(session, name);
   if (!disk) {
-    TP_LOG_AS(function, L"CPLDiskImplMac", Failure, L"Failed to create disk, bsdName: " << name);
+    TP_LOG_AS(function, kDiskModule, Failure, L"Failed to create disk, bsdName: " << name);
     return {};
   }
   const mac::Value description = mac::DADiskCopyDescription(disk);
@@ -114,7 +112,7 @@ bool MeasureContainer(const mac::io_service_t& entry, const std::string& disk,
                       CPLPartitionInfo& partition) {
   const mac::Value container = _GetAPFSContainerDict(entry)["Containers"][0];
   if (!container.exists()) {
-    TP_LOG_AS("GetDiskPartitionList", L"CPLDiskImplMac", Failure,
+    TP_LOG_AS("GetDiskPartitionList", kDiskModule, Failure,
               L"Failed to get APFS container disk list from diskutil, diskNum: " << disk.substr(4));
     return false;
   }
@@ -131,7 +129,7 @@ bool MeasureCoreStorage(const mac::io_service_t& entry, const std::string& disk,
   if (!volume.exists()) return false;
   const std::string mountPoint = volume[mac::kDADiskDescriptionVolumePathKey].asString();
   if (mountPoint.empty()) {
-    TP_LOG_AS(function, L"CPLDiskImplMac", Failure, L"Failed to get mountpoint, volume: " << disk);
+    TP_LOG_AS(function, kDiskModule, Failure, L"Failed to get mountpoint, volume: " << disk);
     return false;
   }
   partition.isComplexContainer = true;
@@ -202,7 +200,7 @@ bool CPLDiskImplMac::GetDiskPartitionList(std::vector<CPLPartitionInfo>& partiti
                                           bool readMBR) {
   const std::string name = DiskName(diskNumber);
   auto failed = [&](const wchar_t* text) {
-    TP_LOG_AS("GetDiskPartitionList", L"CPLDiskImplMac", Failure, text << name);
+    TP_LOG_AS("GetDiskPartitionList", kDiskModule, Failure, text << name);
     return false;
   };
   const std::optional<WholeDisk> whole = OpenWholeDisk(name, __func__);

@@ -10,7 +10,7 @@
 namespace {
 
 bool Failed(const char* operation, const std::string& text) {
-  TP_LOG_AS(operation, L"CPLDiskImplMac", Failure, text);
+  TP_LOG_AS(operation, kDiskModule, Failure, text);
   return false;
 }
 

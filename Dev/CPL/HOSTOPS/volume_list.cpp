@@ -19,7 +19,7 @@ enum SizeStatus : uint32_t { kSizesRead = 1, kSizesUnknown = 3 };
 
 // The walk over the disks is cut into functions, but speaks with one voice.
 bool ListFailed(const wchar_t* text, const std::string& name) {
-  TP_LOG_AS("GetDiskVolumeList", L"CPLDiskImplMac", Failure, text << name);
+  TP_LOG_AS("GetDiskVolumeList", kDiskModule, Failure, text << name);
   return false;
 }
 
@@ -84,7 +84,7 @@ void ReadSizes(const mac::Value& info, const std::string& mountPoint, CPLVolumeI
 bool _FillOneDiskVolumeInfo(const std::string& name, CPLVolumeInfo& volume,
                             bool includeUnmountable) {
   auto failed = [&](const wchar_t* text) {
-    TP_LOG_AS("_FillOneDiskVolumeInfo", L"CPLDiskImplMac", Failure, text << name);
+    TP_LOG_AS("_FillOneDiskVolumeInfo", kDiskModule, Failure, text << name);
     return false;
   };
   const mac::DASessionRef session = mac::DASessionCreate();
@@ -132,11 +132,11 @@ bool _FillOtherPartitionSchemeInfo(const mac::io_service_t& partition, CPLVolume
                                    bool includeUnmountable) {
   const std::string name = mac::IORegistryEntryCreateCFProperty(partition, "BSD Name").asString();
   if (name.empty()) {
-    TP_LOG(L"CPLDiskImplMac", Failure, L"Failed to get bsdName from IORegistry");
+    TP_LOG(kDiskModule, Failure, L"Failed to get bsdName from IORegistry");
     return false;
   }
   if (_FillOneDiskVolumeInfo(name, volume, includeUnmountable)) return true;
-  TP_LOG(L"CPLDiskImplMac", Failure, L"Failed to fill one disk volume info, bsdName: " << name);
+  TP_LOG(kDiskModule, Failure, L"Failed to fill one disk volume info, bsdName: " << name);
   return false;
 }
 
@@ -149,7 +149,7 @@ std::string MountSource(const std::string& volume) {
   if (!disk) return "";
   const mac::io_service_t media = mac::DADiskCopyIOMedia(disk);
   if (!media) {
-    TP_LOG_AS("_FillLVGVolInfo", L"CPLDiskImplMac", Failure,
+    TP_LOG_AS("_FillLVGVolInfo", kDiskModule, Failure,
               L"Failed to get IOMedia entry from IORegistry, bsdName: " << volume);
     return "";
   }
@@ -199,7 +199,7 @@ bool _FillAPFSPartitionSchemeInfo(const mac::io_service_t& partition, CPLVolumeI
   const mac::Value container = _GetAPFSContainerDict(partition)["Containers"][0];
   const std::string reference = container["ContainerReference"].asString();
   if (reference.empty()) {
-    TP_LOG(L"CPLDiskImplMac", Failure, L"Failed to get APFS container disk list from diskutil");
+    TP_LOG(kDiskModule, Failure, L"Failed to get APFS container disk list from diskutil");
     return false;
   }
   const bool fusion = container["Fusion"].asBool();
@@ -229,7 +229,7 @@ bool _FillAPFSPartitionSchemeInfo(const mac::io_service_t& partition, CPLVolumeI
 
   const mac::Value& volumes = container["Volumes"];
   if (!volumes.exists()) {
-    TP_LOG(L"CPLDiskImplMac", Failure, L"Failed to get volumes dict from diskutil");
+    TP_LOG(kDiskModule, Failure, L"Failed to get volumes dict from diskutil");
     return false;
   }
   for (const mac::Value& listed : volumes.items()) {

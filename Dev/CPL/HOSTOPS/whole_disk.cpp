@@ -13,13 +13,11 @@ constexpr char kNewVolume[] = "NewVolume";
 // From this size on a disk gets a GPT table, whose first partition is the system's.
 constexpr unsigned long long kLargeDisk = 2'001'000'000'000;
 
-std::string DiskName(unsigned char number) { return "disk" + std::to_string(number); }
-
 bool SetAllocationSize(const std::string& device) {
   mac::AuthorizationRef rights;
   if (AskAdministrator(kSetAllocationSize, rights) != Answer::Granted) return false;
   if (FormatExFat(rights, device, kNewVolume, "131072")) return true;
-  TP_LOG(L"CPLDiskImplMac", Failure, L"AuthorizationExecuteWithPrivileges failed");
+  TP_LOG(kDiskModule, Failure, L"AuthorizationExecuteWithPrivileges failed");
   return false;
 }
 
@@ -39,7 +37,7 @@ bool CPLDiskImplMac::SetAllocationSizeForDisk(unsigned char diskNumber, unsigned
 
   const bool set = SetAllocationSize(device);
   if (MountAgain(device) && set) return true;
-  TP_LOG(L"CPLDiskImplMac", Failure, L"Setting allocation block size to 128KB failed");
+  TP_LOG(kDiskModule, Failure, L"Setting allocation block size to 128KB failed");
   return false;
 }
 
@@ -49,11 +47,11 @@ bool CPLDiskImplMac::CreatePartitions(unsigned char diskNumber, const std::wstri
   Command command = {"partitionDisk", DiskName(diskNumber), tp_strutils::WideToUTF8(scheme)};
   VolumesToCreate created(volumes, _GetMacOSVersion(), command);
   if (!_RunDiskPartitionCommands(command)) {
-    TP_LOG(L"CPLDiskImplMac", Failure, L"Executing Create Partitions Command Failed");
+    TP_LOG(kDiskModule, Failure, L"Executing Create Partitions Command Failed");
     return false;
   }
   return created.Finish(__func__, diskNumber, allocationSizeSet);
 } catch (const std::exception& error) {
-  TP_LOG(L"CPLDiskImplMac", Caught, L"Creating partitions failed: " << error.what());
+  TP_LOG(kDiskModule, Caught, L"Creating partitions failed: " << error.what());
   return false;
 }
