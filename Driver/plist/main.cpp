@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 #include <initializer_list>
+#include <iterator>
 #include <utility>
 
 #include "Dev/Foun/ProductData/maker.h"
@@ -22,7 +23,8 @@ void PrintUsbPersonality() {
               {"IOProviderClass", "IOSCSIPeripheralDeviceNub"}});
   std::printf("<key>Identifiers</key>\n<dict>\n");
   for (int vendor : {kUsbVendor, kRealtekVendor, kSandiskVendor, kLexarVendor}) {
-    for (int i = vendor == kUsbVendor ? 0 : kFirstReader; i < 19; ++i) {
+    std::size_t i = vendor == kUsbVendor ? 0 : kFirstReader;
+    for (; i < std::size(kPortableProducts); ++i) {
       std::printf(
           "<key>%04X:%04X</key><dict><key>VendorID</key><integer>%d</integer>"
           "<key>ProductID</key><integer>%d</integer></dict>\n",

@@ -6,9 +6,9 @@
 
 class com_orvenda_driver_TalveronClient : public IOUserClient {
  public:
-  static com_orvenda_driver_TalveronClient* withTask(task*) {
-    return nullptr;
-  }  // see newUserClient
+  // Makes none: a driver's newUserClient does.
+  static com_orvenda_driver_TalveronClient* withTask(task*) { return nullptr; }
+
   bool start(IOService* provider) override;
   IOReturn externalMethod(std::uint32_t selector, IOExternalMethodArguments* arguments,
                           IOExternalMethodDispatch* dispatch, OSObject* target,

@@ -59,10 +59,12 @@ struct Range {
 std::vector<Range> Ranges(const std::string& text) {
   std::vector<Range> ranges;
   std::istringstream list(text);
+  const auto number = [](const std::string& digits) -> std::uint64_t {
+    return machine::Number({{"sector", digits}}, "sector");
+  };
   for (std::string item; std::getline(list, item, ',');) {
-    const std::size_t dash = item.find('-');
-    const std::uint64_t first = std::stoull(item);
-    ranges.push_back({first, dash == item.npos ? first : std::stoull(item.substr(dash + 1))});
+    const std::size_t dash = item.find('-');  // without one the last sector is the first
+    ranges.push_back({number(item), number(item.substr(dash + 1))});
   }
   return ranges;
 }
@@ -178,14 +180,15 @@ std::int64_t Kind::Read(Drive& drive, std::uint64_t offset, void* data,
     std::memset(bytes, 0, length);
   } else {
     if (Locked(drive)) return -EACCES;
-    const std::uint64_t size = drive.SectorSize(), first = offset / size;
-    const std::uint64_t count = (offset + length + size - 1) / size - first;
-    Bytes sectors(count * size);
-    const std::uint64_t before = offset - first * size;
-    const std::uint64_t sound = ReadSectors(drive, first, count, sectors.data()) * size;
+    const std::uint64_t size = drive.SectorSize(), first = offset / size, before = offset % size;
+    const std::uint64_t count = (before + length + size - 1) / size;
+    const bool whole = length == count * size;
+    Bytes sectors(whole ? 0 : count * size);
+    const std::uint64_t sound =
+        ReadSectors(drive, first, count, whole ? bytes : sectors.data()) * size;
     if (length && sound <= before) return -EIO;
     length = std::min(length, sound - before);
-    std::memcpy(bytes, &sectors[before], length);
+    if (!whole) std::copy_n(&sectors[before], length, bytes);
   }
   return length;
 }

@@ -109,6 +109,29 @@ TEST(ThunderboltDriver, OneRequestAtATime) {
   EXPECT_EQ(Send(kThunderboltDriver, other), mac::kIOReturnSuccess);
 }
 
+TEST(ThunderboltDriver, ClientTakesRequestsWhileItIsOpenAndStarted) {
+  using namespace mac::kernel;
+  ServiceOn mac({"thunderbolt"});
+  mac::io_connect_t loaded;
+  ASSERT_EQ(Open(kThunderboltDriver, loaded), mac::kIOReturnSuccess);
+  Owned<OSObject> driver(allocClassWithName(kThunderboltDriver));
+  Owned<OSObject> object(allocClassWithName("com_orvenda_driverX_TalveronUserClient"));
+  auto* client = OSDynamicCast<IOUserClient>(object.get());
+  _SCSI_COMMAND request = Request(kState);
+  IOExternalMethodArguments arguments{};
+  arguments.structureInput = arguments.structureOutput = &request;
+  arguments.structureInputSize = arguments.structureOutputSize = sizeof request;
+  const auto call = [&] { return client->externalMethod(kSendRequest, &arguments); };
+
+  ASSERT_TRUE(client->initWithTask(current_task(), nullptr, 0));
+  EXPECT_EQ(call(), mac::kIOReturnNoDevice);
+  ASSERT_TRUE(client->start(OSDynamicCast<IOService>(driver.get())));
+  client->clientClose();
+  EXPECT_EQ(call(), mac::kIOReturnAborted);
+  client->willTerminate(nullptr, 0);
+  EXPECT_EQ(call(), mac::kIOReturnNoDevice);
+}
+
 // A controller that has not finished may still use window and buffer.
 TEST(ThunderboltDriver, AfterATimeoutNothingIsSentUntilTheControllerIsIdle) {
   ServiceOn mac({"thunderbolt"});

@@ -37,7 +37,7 @@ TEST(Ata, IdentityNamesTheDrive) {
 }
 
 TEST(Ata, DamagedSectorIsNamedAndWritingCuresIt) {
-  TestDrive drive("usb-sata", {"bad=1002-1003", "badKept=2000,16777221", "sectors=0x1000010"});
+  TestDrive drive("usb-sata", {"bad=1002-1003", "badKept=2000,0x1000005", "sectors=0x1000010"});
   Bytes data(4 * 512, 7);
   ASSERT_EQ(drive.Ata({true, 0, 2, 1000, 0, 0x35}, 1, data), 0);
   std::fill(data.begin(), data.end(), 0);
