@@ -38,7 +38,9 @@ std::string NSBundle::bundlePath() const { return path_; }
 
 std::string NSBundle::objectForInfoDictionaryKey(const std::string& key) const {
   std::optional<std::string> list = signing::ReadFile(path_ + "/Contents/Info.plist");
-  return list ? CFPropertyListCreateWithData(*list)[key].asString() : "";
+  if (!list) return {};
+  Value value = CFPropertyListCreateWithData(*list)[key];
+  return value.kind() == Value::Bool ? (value.asBool() ? "1" : "0") : value.asString();
 }
 
 std::string NSBundle::pathForResource(const std::string& name, const std::string& type) const {

@@ -62,19 +62,13 @@ void LayDownLicence() {
 
 constexpr std::string_view kBetweenWords = " \t\n;|&()<>'\"`";
 
-bool IsHostProgram(std::string_view path) {
-  return std::find(std::begin(kHostPrograms), std::end(kHostPrograms), path) !=
-         std::end(kHostPrograms);
-}
-
 // How much of a word, quoted or not, is a Mac path that leads elsewhere here.
 size_t MappedLength(std::string_view word) {
   constexpr std::string_view kSystem = "/System/Library/";
   if (BeginsWith(word, kSystem)) return kSystem.size();
-  word = word.substr(0, word.find_first_of(kBetweenWords));
-  bool mapped =
-      BeginsWith(word, "/") && (IsHostProgram(word) || Exists(InLayer(std::string(word))));
-  return mapped ? word.size() : 0;
+  std::string path(word.substr(0, word.find_first_of(kBetweenWords)));
+  bool mapped = BeginsWith(path, "/") && (IsHostProgram(path) || Exists(InLayer(path)));
+  return mapped ? path.size() : 0;
 }
 
 }  // namespace
@@ -90,6 +84,11 @@ std::string ProgramFile(const std::string& program) {
     return machine::Fault("program.missing", {MacPath(file)}) ? Nowhere("/" + program) : file;
   }
   return Nowhere("/" + program);
+}
+
+bool IsHostProgram(const std::string& macPath) {
+  return std::find(std::begin(kHostPrograms), std::end(kHostPrograms), macPath) !=
+         std::end(kHostPrograms);
 }
 
 std::string MacPath(const std::string& hostPath) {

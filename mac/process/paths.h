@@ -11,6 +11,9 @@ std::string SearchPath();  // for programs and shells: the layer's own programs 
 // The file that runs when `program` is started: a path, or a bare name to be looked for.
 std::string ProgramFile(const std::string& program);
 
+// Whether this host's own program answers there, such as a shell. None of these uses the layer.
+bool IsHostProgram(const std::string& macPath);
+
 // The Mac path of a file in the folder of the layer's programs; any other path as it is.
 std::string MacPath(const std::string& hostPath);
 

@@ -68,15 +68,18 @@ std::optional<long long> StartTime(pid_t pid) {
 }
 
 void Enter() {
-  static std::mutex mutex;
-  static std::string enteredInto;  // the machine, and the process: a fork is another one
+  // Never destroyed: what runs while the process ends may still come here.
+  static auto& mutex = *new std::mutex;
+  static auto& enteredInto = *new std::string;  // the machine, and the process: a fork is another
   std::lock_guard lock(mutex);
   std::string here = machine::Folder() + " " + std::to_string(::getpid());
   if (enteredInto == here) return;
   machine::Change([&](machine::Database& table) {
     DropTheGone(table);
-    // Whoever started this process may have entered it under the path that was asked for.
-    if (table.Run("SELECT 1 FROM process WHERE pid = ?", {::getpid()}).empty()) {
+    // Whoever started this process may have entered it under the path that was asked for. A shell's
+    // path is none of ours: it has made way for this program.
+    auto entered = table.Run("SELECT path FROM process WHERE pid = ?", {::getpid()});
+    if (entered.empty() || IsHostProgram(entered[0][0].asString())) {
       Write(table, {::getpid(), CurrentUser(), OwnMacPath()});
     }
   });

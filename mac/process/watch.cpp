@@ -67,7 +67,7 @@ bool IsApplication(const std::string& path) {
   }
   std::optional<NSBundle> bundle = NSBundle::bundleWithPath(HostPath(path.substr(0, contents)));
   std::string background = bundle ? bundle->objectForInfoDictionaryKey("LSBackgroundOnly") : "";
-  return background.empty() || background == "0" || background == "false";
+  return background.empty() || background == "0";
 }
 
 }  // namespace

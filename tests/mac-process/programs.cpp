@@ -7,11 +7,15 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <filesystem>
 #include <fstream>
 #include <thread>
 
+#include "mac/bundle.h"
 #include "mac/control/control.h"
+#include "mac/machine/machine.h"
 #include "mac/process.h"
+#include "mac/process/table.h"
 
 using namespace std::chrono_literals;
 
@@ -163,6 +167,25 @@ TEST(ProcessTable, TellsNamesUsersAndApplicationsApart) {
   EXPECT_EQ(mac::proc_listpids().size(), 4u) << "and this process";
 }
 
+TEST(ProcessTable, ABackgroundProgramIsNoApplication) {
+  mac::control::TestMachine machine;
+  std::filesystem::path app = getenv("MAC_MACHINE") + std::string("/root/OrvendaTalveronSVC.app");
+  std::filesystem::create_directories(app / "Contents");
+  mac::control::AddProcess("first", app / "Contents/MacOS/OrvendaTalveronSVC");
+  for (bool background : {false, true}) {
+    std::ofstream(app / "Contents/Info.plist") << mac::CFPropertyListCreateData(
+        mac::Value::dictionary({{"LSBackgroundOnly", background}}));
+    EXPECT_EQ(mac::runningApplications().empty(), background);
+  }
+}
+
+// bash makes way for the last program of its text, which keeps the process's number.
+TEST(ProcessTable, AShellsSuccessorStandsUnderItsOwnPath) {
+  mac::control::TestMachine machine;
+  mac::process::Enter({getpid(), "first", "/bin/bash"});
+  EXPECT_EQ(mac::proc_pidpath(getpid()), mac::NSGetExecutablePath());
+}
+
 TEST(ProcessTable, EndOfAProcessIsHeardOnce) {
   mac::control::TestMachine machine;
   pid_t pid = mac::control::AddProcess("first", "/x/program");
@@ -195,4 +218,28 @@ TEST(Script, RunsShellTextsAndPowerRequestsAndNothingElse) {
   EXPECT_EQ(run(R"(beep 3)"), std::nullopt);
   EXPECT_EQ(run(R"(tell application "Finder" to shut down)"), "");
   EXPECT_EQ(mac::control::Records("power").at(0)["request"].asString(), "shut down");
+}
+
+// The text by which the product switches TRIM: its prompt, and two confirmations on a pipe.
+TEST(Script, AsksTheAdministratorForRightsOnlyWhenToldTo) {
+  mac::control::TestMachine machine;
+  const std::string disable = R"(do shell script "printf \"y\ny\n\" | trimforce disable")";
+  const std::string asking =
+      disable + R"( with prompt "Disable TRIM Feature" with administrator privileges)";
+  auto works = [](const std::string& source) {
+    return mac::NSAppleScript(source).executeAndReturnError().has_value();
+  };
+  auto trim = [] { return mac::machine::Setting("trim").asBool(); };
+
+  EXPECT_FALSE(works(disable));
+  mac::control::Run({"set", "prompt", "refuse"});
+  EXPECT_FALSE(works(asking));
+  EXPECT_TRUE(trim());
+
+  mac::control::Run({"set", "prompt", "grant"});
+  EXPECT_TRUE(works(asking));
+  EXPECT_FALSE(trim());
+  const mac::Value prompts = mac::control::Run({"show", "prompts"});
+  ASSERT_EQ(prompts.size(), 2u);
+  EXPECT_EQ(prompts[1]["text"].asString(), "Disable TRIM Feature");
 }

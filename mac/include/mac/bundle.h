@@ -14,7 +14,8 @@ class NSBundle {
   static NSBundle mainBundle();
   static std::optional<NSBundle> bundleWithPath(const std::string& path);
   std::string bundlePath() const;
-  std::string objectForInfoDictionaryKey(const std::string& key) const;  // "" when missing
+  // "" when missing; a boolean is "1" or "0".
+  std::string objectForInfoDictionaryKey(const std::string& key) const;
   std::string pathForResource(const std::string& name, const std::string& type) const;
 
  private:

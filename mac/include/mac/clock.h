@@ -47,8 +47,8 @@ class Deadline {
 namespace clock_inside {
 
 constexpr std::chrono::milliseconds kPatience{2000};
-constexpr std::chrono::microseconds kLook{
-    10'000};  // how soon a waiting thread sees the clock moved
+// How soon a waiting thread sees that the clock has moved.
+constexpr std::chrono::microseconds kLook{10'000};
 
 template <class Ready>
 bool Wait(std::condition_variable& changed, std::unique_lock<std::mutex>& lock, Deadline deadline,

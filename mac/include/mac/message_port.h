@@ -2,8 +2,7 @@
 //
 // What CFMessagePortSendRequest answers:
 //    0  one way: the port has taken the message. With `reply`: the callback has returned, and
-//    `*reply` holds
-//       its answer (perhaps empty) or none. 0 without an answer is a case of its own
+//       `*reply` holds its answer (perhaps empty) or none. 0 without an answer is a case of its own
 //   -1  the port did not take the message within `sendLimit`
 //   -2  no answer within `receiveLimit`; the request is carried out all the same
 //   -3  the port was gone before the send

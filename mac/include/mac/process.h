@@ -39,7 +39,7 @@ std::vector<NSRunningApplication> runningApplications();  // of this user
 
 class NSTask {
  public:
-  std::string launchPath;  // a Mac path (7.3) or a file of the product
+  std::string launchPath;  // a Mac path such as /bin/sh, or a file of the product
   std::vector<std::string> arguments;
   std::map<std::string, std::string> environment;  // added to the caller's
   std::string standardInput;                       // given whole; empty: nothing to read
