@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
+#include <signal.h>
 #include <strings.h>
 #include <sys/socket.h>
 
@@ -57,6 +58,26 @@ bool LimitWaits(int socket, Moment until) {
   return setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &time, sizeof time) == 0 &&
          setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &time, sizeof time) == 0;
 }
+
+// OpenSSL writes to a server that has gone as to any pipe: the signal would end this process.
+class BrokenPipesHeld {
+ public:
+  BrokenPipesHeld() {
+    sigemptyset(&pipe_);
+    sigaddset(&pipe_, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &pipe_, &before_);
+  }
+  ~BrokenPipesHeld() {
+    const timespec now{};
+    sigtimedwait(&pipe_, nullptr, &now);  // takes what has come
+    pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+  }
+  BrokenPipesHeld(const BrokenPipesHeld&) = delete;
+  BrokenPipesHeld& operator=(const BrokenPipesHeld&) = delete;
+
+ private:
+  sigset_t pipe_, before_;
+};
 
 using Context = std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)>;
 using Session = std::unique_ptr<SSL, decltype(&SSL_free)>;
@@ -126,6 +147,7 @@ class Connection {
 std::optional<int64_t> AnnouncedLength(const std::string& text, std::chrono::seconds limit) {
   std::optional<Url> url = Parse(text);
   if (!url) return {};
+  BrokenPipesHeld held;
   Connection connection(*url, std::chrono::steady_clock::now() + limit);
   if (!connection || !connection.Write("HEAD " + url->path + " HTTP/1.1\r\nHost: " + url->host +
                                        "\r\nAccept: */*\r\nConnection: close\r\n\r\n")) {
