@@ -46,18 +46,19 @@ pid_t AddProcess(const std::string& user, const std::string& path) {
   return child.pid;
 }
 
-void Install(const std::string& application, bool copy) {
+void Install(const std::string& path, bool copy) {
+  const fs::path application = fs::canonical(path);  // without a slash at its end
   fs::path home = *UserDirectory(Directory::kLibrary);
   fs::path installed =
-      home / "Application Support/Orvenda/Orvenda Talveron" / fs::path(application).filename();
+      home / "Application Support/Orvenda/Orvenda Talveron" / application.filename();
   fs::create_directories(installed.parent_path());
   std::error_code present;
-  fs::create_directory_symlink("Contents", application + "/contents", present);  // one caller's way
+  fs::create_directory_symlink("Contents", application / "contents", present);  // one caller's way
   fs::remove_all(installed);
   if (copy)
     CopyWithoutTests(application, installed);
   else
-    fs::create_directory_symlink(fs::absolute(application), installed);
+    fs::create_directory_symlink(application, installed);
 
   fs::create_directories(home / "LaunchAgents");
   std::string label = product::kServiceIdentifier;

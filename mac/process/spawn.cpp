@@ -140,7 +140,11 @@ Child Spawn(const Program& program, const Streams& streams) {
     if (!end) Fail(errno);
     Enter({pid, program.user, program.path});
     (void)!send(toChild.Number(), "", 1, MSG_NOSIGNAL);
-    if (read(toChild.Number(), &code, sizeof code) == 0) return {pid, std::move(end)};
+    ssize_t length;
+    do {
+      length = read(toChild.Number(), &code, sizeof code);
+    } while (length < 0 && errno == EINTR);
+    if (length == 0) return {pid, std::move(end)};
     Forget(pid);
   } catch (const std::exception&) {
     toChild.Close();

@@ -1,7 +1,6 @@
 #include "mac/process/user.h"
 
 #include <cstdlib>
-#include <filesystem>
 
 #include "mac/machine/machine.h"
 #include "mac/process.h"
@@ -13,7 +12,7 @@ namespace {
 constexpr struct {
   const char* name;
   uid_t id;
-} kUsers[] = {{"first", 501}, {"second", 502}, {"root", 0}};
+} kUsers[] = {{"first", 501}, {"second", 502}};
 
 }  // namespace
 
@@ -29,12 +28,7 @@ std::optional<uid_t> UserId(const std::string& user) {
   return {};
 }
 
-std::string HomeOf(const std::string& user) {
-  std::string home = machine::Folder() + "/root/Users/" + user;
-  std::error_code ignored;
-  std::filesystem::create_directories(home, ignored);
-  return home;
-}
+std::string HomeOf(const std::string& user) { return machine::Folder() + "/root/Users/" + user; }
 
 }  // namespace process
 

@@ -16,8 +16,8 @@ namespace mac::programs {
 
 struct Program {
   std::string path;  // on a Mac, such as "/usr/sbin/diskutil"
-  int (*run)(const std::vector<std::string>&
-                 arguments);  // without the name; its result is the exit status
+  // Of the arguments without the name; its result is the exit status.
+  int (*run)(const std::vector<std::string>& arguments);
 };
 
 // Once per source file of programs: `static const Programs kPrograms = {{"/bin/df", Df}, ...};`

@@ -45,6 +45,26 @@ std::optional<Parts> Split(std::string_view file) {
   return Parts{file.substr(0, end), file.substr(end, length), fixed.substr(4, kSignatureSize)};
 }
 
+// Empty: the key cannot be used.
+std::string Trailer(std::string_view content, const std::string& payload,
+                    const std::string& privateKey) {
+  Key key = KeyOf(privateKey, PEM_read_bio_PrivateKey);
+  Context context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+  std::string message = Digest(content) + payload;
+  std::string signature(kSignatureSize, '\0');
+  size_t size = signature.size();
+  if (!key || !context ||
+      EVP_DigestSignInit(context.get(), nullptr, nullptr, nullptr, key.get()) != 1 ||
+      EVP_DigestSign(context.get(), reinterpret_cast<unsigned char*>(signature.data()), &size,
+                     Bytes(message), message.size()) != 1 ||
+      size != kSignatureSize) {
+    return {};
+  }
+  std::string length;
+  for (int i = 0; i < 4; ++i) length += char(payload.size() >> (8 * i));
+  return payload + length + signature + std::string(kMark);
+}
+
 }  // namespace
 
 std::string Digest(std::string_view content) {
@@ -66,25 +86,6 @@ std::string Hexadecimal(std::string_view bytes) {
 std::string_view Unsigned(std::string_view file) {
   std::optional<Parts> parts = Split(file);
   return parts ? parts->content : file;
-}
-
-std::string Trailer(std::string_view content, const std::string& payload,
-                    const std::string& privateKey) {
-  Key key = KeyOf(privateKey, PEM_read_bio_PrivateKey);
-  Context context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
-  std::string message = Digest(content) + payload;
-  std::string signature(kSignatureSize, '\0');
-  size_t size = signature.size();
-  if (!key || !context ||
-      EVP_DigestSignInit(context.get(), nullptr, nullptr, nullptr, key.get()) != 1 ||
-      EVP_DigestSign(context.get(), reinterpret_cast<unsigned char*>(signature.data()), &size,
-                     Bytes(message), message.size()) != 1 ||
-      size != kSignatureSize) {
-    return {};
-  }
-  std::string length;
-  for (int i = 0; i < 4; ++i) length += char(payload.size() >> (8 * i));
-  return payload + length + signature + std::string(kMark);
 }
 
 std::optional<std::string> SignedPayload(std::string_view file, const std::string& publicKey) {

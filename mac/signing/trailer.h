@@ -18,14 +18,11 @@ std::string Hexadecimal(std::string_view bytes);
 // The content without its trailer; all of it when there is none.
 std::string_view Unsigned(std::string_view file);
 
-// `privateKey` as PEM text. Empty: the key cannot be used.
-std::string Trailer(std::string_view content, const std::string& payload,
-                    const std::string& privateKey);
-
 // The payload of an intact signature by the owner of `publicKey` (PEM text).
 std::optional<std::string> SignedPayload(std::string_view file, const std::string& publicKey);
 
-// Whole files. The new one takes the old one's place by rename and keeps its mode.
+// Whole files. The new one takes the old one's place by rename and keeps its mode. `privateKey` as
+// PEM text.
 std::optional<std::string> ReadFile(const std::string& path);
 bool SignFile(const std::string& path, const std::string& payload, const std::string& privateKey);
 

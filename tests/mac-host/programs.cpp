@@ -132,7 +132,7 @@ TEST(Install, PutsTheApplicationIntoTheUsersHome) {
   std::filesystem::path installed = *mac::UserDirectory(mac::Directory::kApplicationSupport) +
                                     "/Orvenda/Orvenda Talveron/OrvendaTalveron.app";
   for (bool copy : {false, true}) {
-    mac::control::Install(built, copy);
+    mac::control::Install(built + "/", copy);
     EXPECT_EQ(std::filesystem::is_symlink(installed), !copy);
     EXPECT_TRUE(std::filesystem::exists(installed / "contents/Service/file"));
   }
