@@ -49,8 +49,9 @@ function(add_deliverable name)
     set(runpath "$ORIGIN/${up}")
   else()
     add_library(${name} SHARED ${D_SOURCES})
-    set_target_properties(${name} PROPERTIES PREFIX lib SUFFIX .dylib)
-    target_link_options(${name} PRIVATE -Wl,-Bsymbolic -Wl,--no-undefined)
+    set(exports "${CMAKE_SOURCE_DIR}/cmake/exports.map")
+    set_target_properties(${name} PROPERTIES PREFIX lib SUFFIX .dylib LINK_DEPENDS "${exports}")
+    target_link_options(${name} PRIVATE -Wl,-Bsymbolic -Wl,--no-undefined "-Wl,--version-script=${exports}")
     set(runpath "$ORIGIN")
   endif()
   set_target_properties(${name} PROPERTIES
@@ -72,9 +73,7 @@ endfunction()
 
 # Signs what a target has built, each time that it is linked, for the maker's team.
 function(sign_target name identifier)
-  if(TARGET mac-sign)
-    add_dependencies(${name} mac-sign)
-    add_custom_command(TARGET ${name} POST_BUILD
-      COMMAND mac-sign "${SIGNING_KEY}" "$<TARGET_FILE:${name}>" ${identifier} VERBATIM)
-  endif()
+  add_dependencies(${name} mac-sign)
+  add_custom_command(TARGET ${name} POST_BUILD
+    COMMAND mac-sign "${SIGNING_KEY}" "$<TARGET_FILE:${name}>" ${identifier} VERBATIM)
 endfunction()
