@@ -2,9 +2,8 @@
 // they are, `log` drives digests of them; Morvel drives take their secure area by a command of
 // their own.
 
-#include "mac/drives/ata.h"
+#include "mac/drives/ata_pass_through.h"
 #include "mac/drives/bridge.h"
-#include "mac/drives/medium.h"
 #include "mac/drives/proof.h"
 #include "mac/drives/secure_area.h"
 #include "mac/drives/security.h"
@@ -33,8 +32,6 @@ Security::Proof ProofIn(const Drive& drive, const std::uint8_t* at) {
     return sent == Sha256(Sha256(password + ToBytes(drive["salt.1"])) + ToBytes(drive["salt.2"]));
   };
 }
-
-// --- logs
 
 Bytes StateLog(const Drive& drive) {
   Bytes page(kPage);
@@ -148,8 +145,6 @@ bool WriteOwnLog(Drive& drive, std::uint8_t log, const Transfer& transfer) {
   return false;
 }
 
-// --- commands for the secure area
-
 // `legacy`: one page begins (a size) or finishes (none). An all-zero one begins an empty image when
 // no write is complete.
 void LegacyControl(Drive& drive, const std::uint8_t* page) {
@@ -209,66 +204,6 @@ bool Own(Drive& drive, const AtaCommand& command, const Transfer& transfer) {
   return false;
 }
 
-// --- ATA PASS-THROUGH (16)
-
-constexpr std::size_t kPassThrough = 16;
-
-// LBA bytes travel as bits 31-24, 7-0, 39-32, 15-8, 47-40, 23-16.
-constexpr int kLbaShifts[] = {24, 0, 32, 8, 40, 16};
-
-AtaCommand Unpack(const std::vector<std::uint8_t>& block) {
-  AtaCommand command;
-  command.ext = block[1] & 1;
-  const auto pair = [&](std::size_t at) {
-    return static_cast<std::uint16_t>((command.ext ? block[at] << 8 : 0) | block[at + 1]);
-  };
-  command.features = pair(3);
-  command.count = pair(5);
-  for (int i = command.ext ? 0 : 1; i < 6; i += command.ext ? 1 : 2) {
-    command.lba |= std::uint64_t{block[7 + i]} << kLbaShifts[i];
-  }
-  command.device = block[13];
-  command.command = block[14];
-  return command;
-}
-
-// 0 none, 1 to the drive, 2 from it.
-int DirectionOf(const std::vector<std::uint8_t>& block) {
-  switch (block[1] >> 1 & 0x0F) {
-    case 3:
-      return 0;
-    case 4:
-      return 2;
-    case 5:
-      return 1;
-    case 6:
-      return block[2] & 0x08 ? 2 : 1;
-  }
-  throw Refused();
-}
-
-// The registers as sense data. The key says "recovered" even when the command failed.
-Bytes RegisterSense(const AtaCommand& command) {
-  Bytes sense = {0x72, 0x01, 0x00, 0x1D, 0, 0, 0, 0x0E, 0x09, 0x0C, command.ext, command.error};
-  sense.resize(22);
-  PutBig(&sense[12], 2, command.count);
-  for (int i = 0; i < 6; ++i)
-    sense[14 + i] = static_cast<std::uint8_t>(command.lba >> kLbaShifts[i]);
-  sense[20] = command.device;
-  sense[21] = command.status;
-  return sense;
-}
-
-void PassThrough(Drive& drive, ScsiTask& task) {
-  if (task.cdb.size() < kPassThrough) throw Refused();
-  const int direction = DirectionOf(task.cdb);
-  if (task.direction && direction && task.direction != direction) throw Refused();
-  AtaCommand command = Unpack(task.cdb);
-  RunAta(drive, command, Transfer(task.direction ? direction : 0, task.data, task.length), Own);
-  task.status = 2;
-  task.sense = RegisterSense(command);
-}
-
 class UsbSata : public Kind {
  public:
   Options Defaults(const Options& given) const override {
@@ -303,7 +238,7 @@ class UsbSata : public Kind {
   }
 
   void Scsi(Drive& drive, ScsiTask& task) const override {
-    if (task.cdb[0] == 0x85) return PassThrough(drive, task);
+    if (task.cdb[0] == 0x85) return PassThrough(drive, task, Own);
     if (!BridgeBlock(drive, task, IsLegacy(drive) ? 0x3C : 0x1E)) throw Sense{5, 0x20};
   }
 };
