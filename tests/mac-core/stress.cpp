@@ -9,6 +9,7 @@
 #include <random>
 
 #include "mac/control/control.h"
+#include "mac/disks/layout.h"
 #include "mac/drives/drive.h"
 #include "mac/machine/agenda.h"
 #include "mac/notifications.h"
@@ -150,9 +151,12 @@ std::string MountOf(const std::string& drive) {
   return "";
 }
 
-// A drive of one's own comes, answers and goes.
+// A drive of one's own comes, is mounted anew, answers and goes.
 void PlugAndUnplug(const std::string& drive, int round) {
   mac::control::Run({"attach", drive, "like=flash"});
+  const std::string disk = mac::disks::Find(MountOf(drive))->name;
+  mac::disks::Unmount(disk);
+  mac::disks::Mount(disk);
   std::string file = MountOf(drive) + "/" + drive;  // the volume keeps it while the drive is away
   if (round == 0) std::ofstream(file) << drive;
   EXPECT_EQ(access(file.c_str(), F_OK), 0) << file;

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "mac/machine/copy.h"
 #include "macctl.h"
 
 namespace {
@@ -33,6 +34,7 @@ TEST(Smart, EachServiceHasItsPlugIn) {
   ASSERT_EQ(ataPlugIn.QueryInterface(mac::kIOATASMARTInterfaceID, ata), mac::kIOReturnSuccess);
   ASSERT_EQ(nvmePlugIn.QueryInterface(mac::kIONVMeSMARTInterfaceID, raw), mac::kIOReturnSuccess);
 
+  const mac::machine::Mark before = mac::machine::CurrentMark();
   std::string page(4096, '\0');
   ASSERT_EQ(raw.GetIdentifyData(page.data(), 0), mac::kIOReturnSuccess);
   EXPECT_EQ(page.substr(24, 15), "Orvenda SSD 970");
@@ -45,6 +47,8 @@ TEST(Smart, EachServiceHasItsPlugIn) {
   EXPECT_EQ(page.substr(54, 8), "rOevdn a") << "ATA texts are swapped by pairs";
   EXPECT_EQ(ata.SMARTReadData(page.data()), mac::kIOReturnSuccess);
   EXPECT_EQ(ata.SMARTReadDataThresholds(page.data()), mac::kIOReturnSuccess);
+
+  EXPECT_TRUE(mac::machine::CurrentMark() == before) << "who only reads writes nothing";
 
   Macctl("detach sata");
   EXPECT_EQ(ata.SMARTReadData(page.data()), mac::kIOReturnNoDevice);
