@@ -62,9 +62,11 @@ const Entry& Known(const Picture& now, const std::string& disk) {
 }
 
 // ---- What may be changed ----
+//
+// Files in use are looked up before a change begins: that takes long, and others wait meanwhile.
 
-void CheckUse(const Picture& now, const std::vector<const VolumeRow*>& volumes) {
-  const OpenFiles files;
+void CheckUse(const Picture& now, const OpenFiles& files,
+              const std::vector<const VolumeRow*>& volumes) {
   for (const VolumeRow* volume : volumes) {
     const Entry* disk = now.MediumOf(volume->uuid);
     if (disk && machine::Fault("volume.unmount", {disk->medium->name})) {
@@ -86,7 +88,7 @@ void CheckDrive(const Picture& now, const DriveRow& drive) {
 }
 
 // Whether what lies on these partitions of one drive may go.
-void CheckPartitions(const Picture& now, const DriveRow& drive,
+void CheckPartitions(const Picture& now, const OpenFiles& files, const DriveRow& drive,
                      const std::vector<const PartitionRow*>& partitions) {
   CheckDrive(now, drive);
   std::vector<const VolumeRow*> volumes;
@@ -97,11 +99,11 @@ void CheckPartitions(const Picture& now, const DriveRow& drive,
       volumes.push_back(volume);
     }
   }
-  CheckUse(now, volumes);
+  CheckUse(now, files, volumes);
 }
 
-void CheckPartition(const Picture& now, const PartitionRow& partition) {
-  CheckPartitions(now, *now.state.Drive(partition.drive), {&partition});
+void CheckPartition(const Picture& now, const OpenFiles& files, const PartitionRow& partition) {
+  CheckPartitions(now, files, *now.state.Drive(partition.drive), {&partition});
 }
 
 const PartitionRow& PartitionOf(const Picture& now, const std::string& disk) {
@@ -205,11 +207,12 @@ std::uint64_t EndOfGap(const State& state, const PartitionRow& partition) {
 }
 
 // One change: what `check` allows is edited, and the volumes that are new get mounted.
-void Rebuild(const std::function<std::string(const Picture&)>& check,
+void Rebuild(const std::function<std::string(const Picture&, const OpenFiles&)>& check,
              const std::function<void(State&)>& edit) {
+  const OpenFiles files;
   machine::Change([&](machine::Database&) {
     PicturePtr before = Now();
-    const std::string drive = check(*before);
+    const std::string drive = check(*before, files);
     Edit(edit);
     MountByItself(drive, &before->state);
   });
@@ -221,9 +224,9 @@ void RebuildPartition(const PartitionRow& (*find)(const Picture&, const std::str
                       const std::function<void(State&, std::int64_t id)>& edit) {
   std::int64_t id = 0;
   Rebuild(
-      [&](const Picture& now) {
+      [&](const Picture& now, const OpenFiles& files) {
         const PartitionRow& partition = find(now, disk);
-        CheckPartition(now, partition);
+        CheckPartition(now, files, partition);
         id = partition.id;
         return partition.drive;
       },
@@ -290,7 +293,7 @@ std::vector<std::vector<Disk>> VolumeGroupsOf(const std::string& disk) {
 void Divide(const std::string& disk, Scheme scheme, const std::vector<NewVolume>& volumes) {
   std::string drive;
   Rebuild(
-      [&](const Picture& now) {
+      [&](const Picture& now, const OpenFiles& files) {
         const Medium& medium = *Known(now, disk).medium;
         if (medium.level != Medium::Disk) throw Refused(disk + " is no whole disk");
         drive = medium.drive->name;
@@ -298,7 +301,7 @@ void Divide(const std::string& disk, Scheme scheme, const std::vector<NewVolume>
         for (const PartitionRow& partition : now.state.partitions) {
           if (partition.drive == drive && partition.area == kUserArea) all.push_back(&partition);
         }
-        CheckPartitions(now, *medium.drive, all);
+        CheckPartitions(now, files, *medium.drive, all);
         return drive;
       },
       [&](State& state) {
@@ -353,7 +356,7 @@ void ResizeContainer(const std::string& disk, std::uint64_t size,
                      const std::vector<NewVolume>& behind) {
   std::int64_t id = 0;
   Rebuild(
-      [&](const Picture& now) {
+      [&](const Picture& now, const OpenFiles&) {
         const PartitionRow& store = StoreOf(now, disk);
         CheckDrive(now, *now.state.Drive(store.drive));
         id = store.id;
@@ -395,21 +398,23 @@ void Mount(const std::string& disk) {
 }
 
 void Unmount(const std::string& disk) {
+  const OpenFiles files;
   machine::Change([&](machine::Database&) {
     PicturePtr now = Now();
     const Medium& medium = *Known(*now, disk).medium;
     if (!medium.volume) throw Refused(disk + " is no volume");
     if (medium.MountPoint().empty()) return;
-    CheckUse(*now, {medium.volume});
+    CheckUse(*now, files, {medium.volume});
     UnmountVolumes({medium.volume->uuid});
   });
 }
 
 void Format(const std::string& disk, const std::string& name, std::uint64_t blockSize) {
+  const OpenFiles files;
   machine::Change([&](machine::Database&) {
     PicturePtr now = Now();
     const PartitionRow& partition = PartitionOf(*now, disk);
-    CheckPartition(*now, partition);
+    CheckPartition(*now, files, partition);
     if (partition.container) throw Refused(disk + " belongs to a container");
     for (const VolumeRow* volume : now->state.VolumesOn(partition.id)) {
       if (!volume->mount.empty()) throw Refused(disk + " is mounted");
