@@ -36,9 +36,10 @@ void CarryOutNext(Database& database) {
                    {Uptime().count()});
   if (rows.empty()) return;  // another process was quicker
   const Row& row = rows[0];
+  const Value data = FromJson(row[3].asString());
   database.Run("DELETE FROM agenda WHERE id = ?", {row[0]});
   dueAt = row[1].asInt();
-  CarryOut(row[2].asString(), FromJson(row[3].asString()));
+  CarryOut(row[2].asString(), data);
   dueAt = -1;
   WakeOthersAfterwards();
 }
@@ -69,7 +70,11 @@ void DoDueWork() {
   };
   while (TheCore().AsItStands()->due <= Uptime().count()) {
     Busy now;
-    Change(CarryOutNext);
+    try {
+      Change(CarryOutNext);
+    } catch (const std::exception& error) {  // it stays due; who only looks must not fail for it
+      return Log(std::string("due work has to wait: ") + error.what());
+    }
   }
 }
 
