@@ -258,6 +258,8 @@ Picture Assemble(State state, std::vector<Node> nodes, const Rows& rows) {
     const Entry& entry = picture.entries[i];
     picture.byId_[entry.id] = i;
     if (entry.medium) picture.byName_.emplace(entry.medium->name, i);
+    const Value& shown = entry.properties["BSD Name"];
+    if (shown.exists()) picture.showing_[shown.asString()].push_back(i);
   }
   return picture;
 }
@@ -275,6 +277,14 @@ const Entry* Picture::ById(std::uint64_t id) const {
 const Entry* Picture::ByName(const std::string& bsdName) const {
   auto found = byName_.find(bsdName);
   return found == byName_.end() ? nullptr : &entries[found->second];
+}
+
+std::vector<const Entry*> Picture::Showing(const std::string& bsdName) const {
+  std::vector<const Entry*> found;
+  const auto places = showing_.find(bsdName);
+  if (places == showing_.end()) return found;
+  for (const std::size_t place : places->second) found.push_back(&entries[place]);
+  return found;
 }
 
 std::vector<const Entry*> Picture::Media() const {

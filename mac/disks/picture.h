@@ -35,6 +35,7 @@ class Picture {
 
   const Entry* ById(std::uint64_t id) const;  // null: not live
   const Entry* ByName(const std::string& bsdName) const;
+  std::vector<const Entry*> Showing(const std::string& bsdName) const;  // as their property
   // By unit and number; without the second entry of a shared container disk.
   std::vector<const Entry*> Media() const;
   // BSD name, "/dev/" or "/dev/r" before it, mount point, or volume UUID; null: no such medium.
@@ -48,6 +49,7 @@ class Picture {
   friend Picture Assemble(State, std::vector<Node>, const struct Rows&);
   std::unordered_map<std::uint64_t, std::size_t> byId_;
   std::unordered_map<std::string, std::size_t> byName_;
+  std::unordered_map<std::string, std::vector<std::size_t>> showing_;
 };
 
 using PicturePtr = std::shared_ptr<const Picture>;

@@ -1,11 +1,13 @@
 #include "mac/drives/trace.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstring>
+#include <atomic>
+#include <map>
+#include <mutex>
 #include <stdexcept>
 
 #include "mac/clock.h"
@@ -15,11 +17,6 @@ namespace {
 
 constexpr std::uint64_t kKept = 1000;
 
-// The file: this head, then a ring of entries.
-struct Head {
-  std::uint64_t noted = 0;  // commands since the drive was made
-  Use use;
-};
 struct Entry {
   std::int64_t time;
   std::uint64_t length;
@@ -28,39 +25,38 @@ struct Entry {
   std::uint8_t command[64];
   char outcome[47];
 };
-
-// The file with its head, locked against other threads and processes.
-class Log {
- public:
-  explicit Log(const std::string& drive)
-      : file_(open((machine::Folder() + "/disks/" + drive + ".log").c_str(),
-                   O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
-    if (file_ < 0) throw std::runtime_error("no log for drive " + drive);
-    flock(file_, LOCK_EX);
-    if (pread(file_, &head, sizeof head, 0) != sizeof head) head = {};
-  }
-  ~Log() { close(file_); }
-  Log(const Log&) = delete;
-
-  void Keep() { Put(&head, sizeof head, 0); }
-  void Put(const Entry& entry) { Put(&entry, sizeof entry, Place(head.noted++)); }
-  Entry Get(std::uint64_t number) {
-    Entry entry{};
-    if (pread(file_, &entry, sizeof entry, Place(number)) != sizeof entry) entry = {};
-    return entry;
-  }
-
-  Head head;
-
- private:
-  static off_t Place(std::uint64_t number) { return sizeof(Head) + number % kKept * sizeof(Entry); }
-  void Put(const void* data, std::size_t length, off_t place) {
-    if (pwrite(file_, data, length, place) != static_cast<ssize_t>(length)) {
-      throw std::runtime_error("a drive's log cannot be written");
-    }
-  }
-  int file_;
+struct Place {
+  std::atomic<std::uint64_t> number;  // of the entry, from 1; set when it is complete
+  Entry entry;
 };
+
+// The file, which all processes map: a drive is read too often for a call of the host each time.
+struct Log {
+  std::atomic<std::uint64_t> noted;  // commands since the drive was made
+  std::atomic<std::uint64_t> sectorsRead, sectorsWritten, reads, writes;
+  Place ring[kKept];
+};
+
+Log* Map(const std::string& path) {
+  const int file = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+  void* place = MAP_FAILED;
+  if (file >= 0 && posix_fallocate(file, 0, sizeof(Log)) == 0) {
+    place = mmap(nullptr, sizeof(Log), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+  }
+  if (file >= 0) close(file);
+  if (place == MAP_FAILED) throw std::runtime_error("cannot map " + path);
+  return static_cast<Log*>(place);
+}
+
+// It lasts as long as the machine, and a process has only one machine.
+Log& LogOf(const std::string& drive) {
+  static std::mutex& mutex = *new std::mutex;
+  static auto& logs = *new std::map<std::string, Log*>;
+  std::lock_guard lock(mutex);
+  Log*& log = logs[drive];
+  if (!log) log = Map(machine::Folder() + "/disks/" + drive + ".log");
+  return *log;
+}
 
 }  // namespace
 
@@ -73,17 +69,23 @@ void Note(const std::string& drive, const std::string& road, const Bytes& comman
   entry.commandLength = static_cast<std::uint8_t>(std::min(sizeof entry.command, command.size()));
   std::copy_n(command.begin(), entry.commandLength, entry.command);
   outcome.copy(entry.outcome, sizeof entry.outcome - 1);
-  Log log(drive);
-  log.Put(entry);
-  log.Keep();
+
+  Log& log = LogOf(drive);
+  const std::uint64_t number = log.noted++;
+  Place& place = log.ring[number % kKept];
+  place.number = 0;
+  place.entry = entry;
+  place.number = number + 1;
 }
 
 Value Trace(const std::string& drive) {
-  Log log(drive);
+  const Log& log = LogOf(drive);
   Value lines = Value::array();
-  for (std::uint64_t n = log.head.noted - std::min(log.head.noted, kKept); n < log.head.noted;
-       ++n) {
-    const Entry entry = log.Get(n);
+  const std::uint64_t end = log.noted;
+  for (std::uint64_t n = end - std::min(end, kKept); n < end; ++n) {
+    const Place& place = log.ring[n % kKept];
+    if (place.number != n + 1) continue;  // being written
+    const Entry entry = place.entry;
     lines.add(Value::dictionary({{"time", entry.time},
                                  {"road", entry.road},
                                  {"command", Hex(entry.command, entry.commandLength)},
@@ -93,20 +95,22 @@ Value Trace(const std::string& drive) {
   return lines;
 }
 
-Use UseOf(const std::string& drive) { return Log(drive).head.use; }
+Use UseOf(const std::string& drive) {
+  const Log& log = LogOf(drive);
+  return {log.sectorsRead, log.sectorsWritten, log.reads, log.writes};
+}
 
 void Count(const std::string& drive, const Use& more) {
-  Log log(drive);
-  Use& use = log.head.use;
-  use = {use.sectorsRead + more.sectorsRead, use.sectorsWritten + more.sectorsWritten,
-         use.reads + more.reads, use.writes + more.writes};
-  log.Keep();
+  Log& log = LogOf(drive);
+  log.sectorsRead += more.sectorsRead;
+  log.sectorsWritten += more.sectorsWritten;
+  log.reads += more.reads;
+  log.writes += more.writes;
 }
 
 void RestartUse(const std::string& drive) {
-  Log log(drive);
-  log.head.use = {};
-  log.Keep();
+  Log& log = LogOf(drive);
+  log.sectorsRead = log.sectorsWritten = log.reads = log.writes = 0;
 }
 
 std::uint64_t HoursOn(const Drive& drive) {

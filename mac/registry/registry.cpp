@@ -18,8 +18,16 @@ Found Look(const io_object_t& object) { return Found(RegistryAccess::Id(object))
 std::deque<std::uint64_t> LiveMatches(const Value& matching) {
   std::deque<std::uint64_t> ids;
   disks::PicturePtr now = disks::Now();
-  for (const Entry& entry : now->entries) {
+  const auto look = [&](const Entry& entry) {
     if (registry::Matches(Found(now, entry), matching)) ids.push_back(entry.id);
+  };
+  const Value &id = matching["IORegistryEntryID"], &name = matching["BSD Name"];
+  if (id.exists()) {  // these two are asked for with every command to a drive
+    if (const Entry* entry = now->ById(id.asUInt())) look(*entry);
+  } else if (name.exists()) {
+    for (const Entry* entry : now->Showing(name.asString())) look(*entry);
+  } else {
+    for (const Entry& entry : now->entries) look(entry);
   }
   return ids;
 }

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdio>
 #include <map>
+#include <stdexcept>
 #include <vector>
 
 #include "bench.h"
@@ -39,16 +40,23 @@ double Cost(const Measurement& measurement) {
   return costs[kBatches / 2];
 }
 
-void Print(const std::string& word) {
-  std::map<std::string, double> host;
+// Of the host's measurement with this name, taken when it is first asked for.
+double HostCost(const std::string& name) {
+  static std::map<std::string, double> known;
+  if (known.count(name)) return known[name];
   for (const Measurement& one : All()) {
-    if (one.beside.empty()) host[one.name] = Cost(one);
+    if (one.beside.empty() && one.name == name) return known[name] = Cost(one);
   }
+  throw std::logic_error("no measurement " + name);
+}
+
+void Print(const std::string& word) {
   std::printf("%-36s %10s   %-28s %10s\n", "", "us", "beside", "us");
   for (const Measurement& one : All()) {
     if (one.beside.empty() || one.name.find(word) == std::string::npos) continue;
+    const double beside = HostCost(one.beside);
     std::printf("%-36s %10.2f   %-28s %10.2f\n", one.name.c_str(), Cost(one), one.beside.c_str(),
-                host.at(one.beside));
+                beside);
     std::fflush(stdout);
   }
 }

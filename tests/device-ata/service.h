@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -18,7 +19,11 @@ using Bytes = std::vector<unsigned char>;
 
 class Service {
  public:
-  explicit Service(const std::vector<std::string>& drives) : machine_(drives) {
+  explicit Service(const std::vector<std::string>& drives)
+      : Service(std::make_unique<control::TestMachine>(drives)) {}
+
+  // Without a machine it runs on the one that this process has already.
+  explicit Service(std::unique_ptr<control::TestMachine> machine) : machine_(std::move(machine)) {
     control::SetIdentity(product::kSigningTeam, product::kServiceIdentifier);
     control::AddProcess(mac::NSUserName(),  // portable drives are looked for while it runs
                         "/Applications/OrvendaTalveron.app/Contents/MacOS/OrvendaTalveron");
@@ -60,7 +65,7 @@ class Service {
   }
 
  private:
-  control::TestMachine machine_;
+  std::unique_ptr<control::TestMachine> machine_;
   Owned<ISILManager> manager_;
   Owned<ISILDevIndexList> list_;
 };

@@ -1,7 +1,6 @@
 #include "Dev/ZOR/DeviceObjects/ata_scan.h"
 
 #include "Dev/ZOR/DeviceObjects/frame.h"
-#include "Dev/ZOR/ZORCommands/ata_dma.h"
 #include "Dev/ZOR/ZORCommands/ata_identify.h"
 
 namespace {
@@ -30,11 +29,10 @@ int ZORDevDMAReadATA::ExecIdentifyDisk(unsigned) {
 int ZORDevDMAReadATA::ExecDMARead(unsigned long long first, unsigned long long count,
                                   unsigned long long size) {
   const auto read = [&] {
-    ATADevDMARead command(transfer_->Clone());
-    if (identity_.IsLba48) return command.ExecReadExt(first, count, size);
+    if (identity_.IsLba48) return command_.ExecReadExt(first, count, size);
     constexpr unsigned kPart = ATADevDMARead::kMostSectors;
-    for (; count > kPart; first += kPart, count -= kPart) command.ExecRead(first, kPart, size);
-    command.ExecRead(first, count, size);
+    for (; count > kPart; first += kPart, count -= kPart) command_.ExecRead(first, kPart, size);
+    command_.ExecRead(first, count, size);
   };
   return Frame(module_, __func__).Run(read, ReadResult);
 }
@@ -43,9 +41,8 @@ int ZORDevDMAWriteATA::ExecDMAWrite(unsigned long long first, unsigned long long
                                     unsigned long long size) {
   const auto write = [&] {
     if (!lba48_) lba48_ = Identify(*transfer_).IsLba48;
-    ATADevDMAwrite command(transfer_->Clone());
-    if (*lba48_) return command.ExecWriteExt(first, count, size);
-    command.ExecWrite(first, count, size);
+    if (*lba48_) return command_.ExecWriteExt(first, count, size);
+    command_.ExecWrite(first, count, size);
   };
   return Frame(module_, __func__).Run(write, WriteResult);
 }

@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "Dev/ZOR/ZORCommands/ata_dma.h"
 #include "Dev/ZOR/ZORCommon/ata_drive_data.h"
 #include "Dev/ZOR/ZORCommon/scan_objects.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
@@ -24,6 +25,7 @@ class ZORDevDMAReadATA : public ISILDevDMARead {
  private:
   const wchar_t* const module_;
   const Owned<IAtaXfer> transfer_;
+  ATADevDMARead command_{transfer_->Clone()};
   IATAIdentifyDevice::IdentifyData identity_;
 };
 
@@ -40,6 +42,7 @@ class ZORDevDMAWriteATA : public ISILDevDMAWrite {
  private:
   const wchar_t* const module_;
   const Owned<IAtaXfer> transfer_;
+  ATADevDMAwrite command_{transfer_->Clone()};
   std::optional<bool> lba48_;
 };
 

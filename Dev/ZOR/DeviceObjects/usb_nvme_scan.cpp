@@ -5,7 +5,6 @@
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/DeviceObjects/frame.h"
 #include "Dev/ZOR/ZORCommands/bridge_identify.h"
-#include "Dev/ZOR/ZORCommands/scsi_read_write.h"
 
 namespace {
 
@@ -57,14 +56,13 @@ int ZORUsbNVMeDevReadSCSI::ExecIdentifyDisk(unsigned) {
 
 int ZORUsbNVMeDevReadSCSI::ExecDMARead(unsigned long long first, unsigned long long count,
                                        unsigned long long size) {
-  return Scan(module_, __func__,
-              [&] { ScsiReadWrite(transfer_->Clone()).ReadExecute(first, count, size); });
+  return Scan(module_, __func__, [&] { command_.ReadExecute(first, count, size); });
 }
 
 int ZORUsbNVMeDevWriteSCSI::ExecDMAWrite(unsigned long long first, unsigned long long count,
                                          unsigned long long size) {
   return Scan(module_, __func__, [&] {
     const std::vector<unsigned char> zeros(count * size);
-    ScsiReadWrite(transfer_->Clone()).WriteExecute(first, count, size, zeros);
+    command_.WriteExecute(first, count, size, zeros);
   });
 }

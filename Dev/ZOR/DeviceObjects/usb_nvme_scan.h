@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "Dev/ZOR/ZORCommands/scsi_read_write.h"
 #include "Dev/ZOR/ZORCommon/scan_objects.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
@@ -22,6 +23,7 @@ class ZORUsbNVMeDevReadSCSI : public ISILDevDMARead {
  private:
   const wchar_t* const module_;
   const Owned<IScsiXfer> transfer_;
+  ScsiReadWrite command_{transfer_->Clone()};
   uint64_t sectorSize_ = 512;
   uint64_t sectors_ = 0;
   unsigned longestTransfer_ = 4096;
@@ -30,7 +32,7 @@ class ZORUsbNVMeDevReadSCSI : public ISILDevDMARead {
 class ZORUsbNVMeDevWriteSCSI : public ISILDevDMAWrite {
  public:
   ZORUsbNVMeDevWriteSCSI(const wchar_t* module, Owned<IScsiXfer> transfer)
-      : module_(module), transfer_(std::move(transfer)) {}
+      : module_(module), command_(transfer.release()) {}
 
   void Release() override { delete this; }
   int ExecDMAWrite(unsigned long long firstLba, unsigned long long sectors,
@@ -38,5 +40,5 @@ class ZORUsbNVMeDevWriteSCSI : public ISILDevDMAWrite {
 
  private:
   const wchar_t* const module_;
-  const Owned<IScsiXfer> transfer_;
+  ScsiReadWrite command_;
 };

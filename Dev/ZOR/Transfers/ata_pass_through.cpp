@@ -61,10 +61,15 @@ std::vector<uint8_t> CdbAPT16::ToRaw() const {
           CONTROL};
 }
 
-int MacSPT::Open() { return OpenDrive(path_, entryId_); }
+int MacSPT::Open() {
+  const int result = OpenDrive(path_, entryId_);
+  open_ = result == SILC_OK;
+  return result;
+}
 
 int MacSPT::Close() {
   entryId_ = 0;
+  open_ = false;
   return SILC_OK;
 }
 
@@ -102,7 +107,7 @@ int MacSPT::Run(const char* function, AtaOutput_D2H& out, const AtaInput_H2D& in
 }
 
 AtaOutput_D2H MacSPT::_SendCommand(const AtaInput_H2D& in, const Data& data, unsigned timeout) {
-  if (entryId_ == 0 && Open() != SILC_OK) {
+  if (!open_ && Open() != SILC_OK) {
     throw SPTException(SPTException::OPEN_FAILED, "SendSCSIcmd failed");
   }
   const uint64_t service = RegistryId(path_.c_str(), "smart_if_id:").value_or(0);

@@ -77,5 +77,6 @@ class MacSPT : public IAtaXfer {
   static AtaOutput_D2H _SatDescriptorSense2AtaTf(const ByteView& descriptor);
 
   std::string path_;
+  bool open_ = false;
   uint64_t entryId_ = 0;  // 0: not open, or an internal drive
 };

@@ -44,15 +44,15 @@ AtaInput_H2D SectorCommand(const char* operation, uint8_t command, const Reach& 
 void ATADevDMARead::ExecRead(unsigned long long first, unsigned long long count,
                              unsigned long long size) {
   const AtaInput_H2D in = SectorCommand(__func__, 0xC8, kShort, first, count);
-  std::vector<uint8_t> data(count * size);
-  _CheckFisAndThrow(SendDmaIn(__func__, in, data));
+  data_.resize(count * size);
+  _CheckFisAndThrow(SendDmaIn(__func__, in, data_));
 }
 
 void ATADevDMARead::ExecReadExt(unsigned long long first, unsigned long long count,
                                 unsigned long long size) {
   const AtaInput_H2D in = SectorCommand(__func__, 0x25, kExtended, first, count);
-  std::vector<uint8_t> data(count * size);
-  _CheckFisAndThrow(SendDmaIn(__func__, in, data));
+  data_.resize(count * size);
+  _CheckFisAndThrow(SendDmaIn(__func__, in, data_));
 }
 
 void ATADevDMAwrite::ExecWrite(unsigned long long first, unsigned long long count,

@@ -14,11 +14,14 @@ class ATADevDMARead : private ATACommandBase {
 
   explicit ATADevDMARead(IAtaXfer* transfer) : ATACommandBase(transfer) {}  // takes it over
 
-  // The data is thrown away.
+  // Nobody gets the data.
   void ExecRead(unsigned long long firstLba, unsigned long long sectors,
                 unsigned long long bytesPerSector);
   void ExecReadExt(unsigned long long firstLba, unsigned long long sectors,
                    unsigned long long bytesPerSector);
+
+ private:
+  std::vector<uint8_t> data_;  // kept: fresh memory costs more than the read
 };
 
 class ATADevDMAwrite : private ATACommandBase {

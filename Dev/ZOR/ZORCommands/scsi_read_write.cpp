@@ -20,6 +20,11 @@ Block Sectors(unsigned char code, uint64_t first, uint64_t count) {
   return block;
 }
 
+struct Closer {
+  IScsiXfer& transfer;
+  ~Closer() { transfer.Close(); }
+};
+
 // The exchange took place; the drive may have refused all the same.
 bool Refused(IScsiXfer& transfer) { return SenseKeyOf(transfer) > ParsedSense::RECOVERED_ERROR; }
 
@@ -27,9 +32,10 @@ bool Refused(IScsiXfer& transfer) { return SenseKeyOf(transfer) > ParsedSense::R
 
 void ScsiReadWrite::ReadExecute(unsigned long long first, unsigned long long count,
                                 unsigned long long size) {
-  std::vector<unsigned char> data(count * size);
+  const Closer closer{*transfer_};
+  data_.resize(count * size);
   Block block = Sectors(0x88, first, count);
-  int result = transfer_->DataIn(block.data(), block.size(), data, kTimeout);
+  int result = transfer_->DataIn(block.data(), block.size(), data_, kTimeout);
   if (result == SILC_OK && Refused(*transfer_)) result = SILC_SCSI_REQUEST_FAILED;
   if (result == SILC_OK) return;
   TP_LOG(L"SCSIReadDevice", Failure, L"SCSI Read failed.");
@@ -38,6 +44,7 @@ void ScsiReadWrite::ReadExecute(unsigned long long first, unsigned long long cou
 
 void ScsiReadWrite::WriteExecute(unsigned long long first, unsigned long long count,
                                  unsigned long long, const std::vector<unsigned char>& data) {
+  const Closer closer{*transfer_};
   Block block = Sectors(0x8A, first, count);
   const int result = transfer_->DataOut(block.data(), block.size(), data, kTimeout);
   if (result == SILC_OK && !Refused(*transfer_)) return;

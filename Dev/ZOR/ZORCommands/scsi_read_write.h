@@ -6,12 +6,13 @@
 
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
-// Both operations throw `ZORCommandsLExcept` unless the drive has moved every sector.
+// Both operations throw `ZORCommandsLExcept` unless the drive has moved every sector. The transfer
+// is open no longer than a command.
 class ScsiReadWrite {
  public:
   explicit ScsiReadWrite(IScsiXfer* transfer) : transfer_(transfer) {}  // takes it over
 
-  // The data is thrown away.
+  // Nobody gets the data.
   void ReadExecute(unsigned long long firstLba, unsigned long long sectors,
                    unsigned long long bytesPerSector);
   void WriteExecute(unsigned long long firstLba, unsigned long long sectors,
@@ -19,4 +20,5 @@ class ScsiReadWrite {
 
  private:
   const Owned<IScsiXfer> transfer_;
+  std::vector<unsigned char> data_;  // kept: fresh memory costs more than the read
 };
