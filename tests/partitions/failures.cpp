@@ -2,6 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
+#include <future>
+
+#include "mac/machine/machine.h"
 #include "mac/settings.h"
 #include "tests/partitions/quick_machine.h"
 
@@ -93,6 +97,27 @@ TEST(Administrator, EveryAnswerHasItsResult) {
     EXPECT_EQ(SetStandardUnits(), row.standardUnits) << row.answer;
     EXPECT_EQ(FormatAsExFat(L"64"), row.chosenUnits) << row.answer;
     EXPECT_EQ(LayoutOf("usb-sata"), row.layout) << row.answer << ": mounted in any case";
+  }
+}
+
+// The next drive takes the disk number of one that leaves, and its volumes take the names.
+TEST(Administrator, GrantsNothingOnADriveThatCameMeanwhile) {
+  QuickMachine machine;
+  const std::function<bool()> kSteps[] = {[] { return FormatAsExFat(L"64").first; },
+                                          SetStandardUnits};
+  for (const auto& step : kSteps) {
+    const size_t asked = PromptCount();
+    Macctl("set prompt hold");
+    auto done = std::async(std::launch::async, step);
+    ASSERT_TRUE(mac::machine::Await([&] { return PromptCount() > asked; }, std::chrono::hours(1)));
+    Macctl("detach usb-sata");
+    Macctl("attach sata");
+    const auto drives = AllBut("usb-sata");
+    Macctl("set prompt grant");
+    EXPECT_FALSE(done.get());
+    EXPECT_EQ(AllBut("usb-sata"), drives);
+    Macctl("detach sata");
+    Macctl("attach usb-sata");
   }
 }
 

@@ -121,12 +121,15 @@ bool _CreateExfatVolWithAlocSize(const NewVolumes& volumes, bool& allocationSize
   std::copy_if(volumes.begin(), volumes.end(), std::back_inserter(sized),
                [](const auto& volume) { return !UnitSizeOf(volume).empty(); });
   if (sized.empty()) return true;
+  const std::string& first = sized.front().device;
+  const mac::io_service_t medium = MediumOf(first);
   mac::AuthorizationRef rights;
   const Answer answer = AskAdministrator(kSetChosenAllocationSize, rights);
   if (answer != Answer::Granted) return answer == Answer::Refused;
 
   bool allSet = sized.size() == volumes.size();
   for (const NewExFatOrApfsPartition& volume : sized) {
+    if (MediumOf(first) != medium) return false;
     if (!Succeeds({"unmount", volume.device})) {
       TP_LOG(kDiskModule, Failure, L"UnMounting failed for: " << volume.device);
       allSet = false;
@@ -165,6 +168,10 @@ bool _CheckIfApfsFound(const std::string& device, int diskNumber, const std::wst
   }
   TP_LOG(kDiskModule, Failure, L"Failed to mount the APFS partition after format");
   return false;
+}
+
+mac::io_service_t MediumOf(const std::string& device) {
+  return mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(device));
 }
 
 bool FormatExFat(const mac::AuthorizationRef& rights, const std::string& device,

@@ -13,6 +13,7 @@
 #include "Dev/CPL/HOSTOPS/administrator.h"
 #include "Dev/CPL/HOSTOPS/disk_utility.h"
 #include "Dev/CPL/disk.h"
+#include "mac/registry.h"
 
 // The disk utility's arguments, each as one text.
 using Command = std::vector<std::string>;
@@ -48,6 +49,9 @@ bool _CreateExfatVolWithAlocSize(const NewVolumes& volumes, bool& allocationSize
 // volume has that name; in the partition list, a partition `device`.
 bool _CheckIfApfsFound(const std::string& device, int diskNumber, const std::wstring& name,
                        bool inVolumeList);
+
+// What now carries that name: another drive's volume, perhaps, once the user has been asked.
+mac::io_service_t MediumOf(const std::string& device);
 
 // Formats an unmounted volume as exFAT with allocation units of that many bytes.
 bool FormatExFat(const mac::AuthorizationRef& rights, const std::string& device,

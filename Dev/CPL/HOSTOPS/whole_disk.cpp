@@ -14,8 +14,10 @@ constexpr char kNewVolume[] = "NewVolume";
 constexpr unsigned long long kLargeDisk = 2'001'000'000'000;
 
 bool SetAllocationSize(const std::string& device) {
+  const mac::io_service_t medium = MediumOf(device);
   mac::AuthorizationRef rights;
   if (AskAdministrator(kSetAllocationSize, rights) != Answer::Granted) return false;
+  if (MediumOf(device) != medium) return false;
   if (FormatExFat(rights, device, kNewVolume, "131072")) return true;
   TP_LOG(kDiskModule, Failure, L"AuthorizationExecuteWithPrivileges failed");
   return false;
