@@ -60,7 +60,11 @@ void SetPlace(machine::Database& database, const std::string& uuid, const std::s
 
 // By them the machine's folders are known when the machine itself has gone.
 void NoteMountPoints(const std::map<std::string, std::string>& paths) {
-  std::ofstream list(kResting + machine::Tag() + kMountPoints);
+  const std::string file = kResting + machine::Tag() + kMountPoints;
+  std::error_code failed;
+  fs::remove(file,
+             failed);  // a file that is overwritten goes to the disk at once, which takes long
+  std::ofstream list(file);
   for (const auto& [uuid, path] : paths) {
     if (!path.empty()) list << path << '\0';
   }
