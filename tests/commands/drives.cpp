@@ -13,6 +13,7 @@
 #include "Dev/ZOR/ZORCommands/translated_inquiry.h"
 #include "Dev/ZOR/ZORCommands/translated_security.h"
 #include "expect.h"
+#include "tests/support/firmware_image.h"
 #include "tests/support/log_records.h"
 #include "tests/transfers/roads.h"
 
@@ -90,16 +91,12 @@ TEST(Drives, NvmeCardInAReader) {
 
 TEST(Drives, CardTakesFirmware) {
   const ServiceOn mac({"sd-express"});
-  const std::string file = mac::UserDirectory(mac::Directory::kLibrary).value() + "/image";
-  control::Run({"firmware", file, "NEWFIRM1", "8192"});
-  std::ifstream stream(file, std::ios::binary);
-  const std::string image((std::istreambuf_iterator<char>(stream)), {});
-  const auto* bytes = reinterpret_cast<const uint8_t*>(image.data());
+  const Bytes image = FirmwareImage("NEWFIRM1", 8192);
 
   const auto drive = Tunnel(PathOf("sd-express", kUsbDriver));
   EXPECT_EQ(KindThrown([&] { NVMeFwActivateSDXC(drive->Clone()).ActivateFW(1); }), 1);
   for (uint32_t at : {0, 4096}) {
-    NVMeFwDownload(drive->Clone()).DownloadFWImg(4096, at, bytes + at);
+    NVMeFwDownload(drive->Clone()).DownloadFWImg(4096, at, &image[at]);
   }
   NVMeFwActivateSDXC(drive->Clone()).ActivateFW(1);
   NVMeIdentifyDevice device(drive->Clone());

@@ -1,13 +1,10 @@
 // What the objects say and do on the modelled SATA drives, internal and behind USB bridges.
 
-#include <cstdlib>
-#include <fstream>
 #include <functional>
-#include <iterator>
 
-#include "Dev/ZOR/ZORCommon/interface_ids.h"
-#include "service.h"
+#include "tests/support/firmware_image.h"
 #include "tests/support/log_records.h"
+#include "tests/support/service.h"
 
 namespace {
 
@@ -15,19 +12,6 @@ using testing::Contains;
 using testing::Each;
 
 const std::vector<std::string> kBothRoads = {"sata", "usb-sata"};
-
-struct Request : ISILDevIndex {
-  Request(eIntfType type, const char* detail, std::string path = "entry_id:0,disk_num:2,")
-      : type(type), detail(detail), path(std::move(path)) {}
-  eIntfType IntfType() const override { return type; }
-  const char* DevPath() const override { return path.c_str(); }
-  const char* Detail() const override { return detail; }
-  uint32_t PhyDrvNo() const override { return 2; }
-
-  eIntfType type;
-  const char* detail;
-  std::string path;
-};
 
 // ---- Who and how a drive is ----
 
@@ -179,11 +163,10 @@ TEST(SataDrives, RefusalIsLogged) {
 TEST(SataDrives, GenuineOnesGiveTheSameAnswer) {
   const Service service({"sata", "usb-sata", "sata2"});
   const auto answer = [&](const std::string& drive, unsigned char seed) {
-    const auto proof = service.Make<ISILDevSSDAuth>(drive, kInterfaceDevSsdAuth);
-    proof->SetPayload(Bytes(512, seed));
-    EXPECT_EQ(proof->Execute(), DEV_OK) << drive;
-    EXPECT_EQ(proof->GetPayload().size(), 512) << drive;
-    return proof->GetPayload();
+    Bytes payload(512, seed);
+    EXPECT_EQ(Prove(service, drive, payload), DEV_OK) << drive;
+    EXPECT_EQ(payload.size(), 512) << drive;
+    return payload;
   };
   const Bytes genuine = answer("sata", 1);
   EXPECT_EQ(answer("usb-sata", 1), genuine);
@@ -193,45 +176,23 @@ TEST(SataDrives, GenuineOnesGiveTheSameAnswer) {
 
 // ---- Firmware ----
 
-Bytes FileBytes(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
-
-struct Firmware {
-  explicit Firmware(const std::string& revision, size_t size = 8 * 512) {
-    const std::string path = testing::TempDir() + "/firmware-" + revision;
-    control::Run({"firmware", path, revision, std::to_string(size)});
-    image = FileBytes(path);
-    std::remove(path.c_str());
-  }
-  int SendTo(ISILDevFWUpdate& update) const {
-    update.SetFWFileBuffer(image.data());
-    update.SetFWFileSize(static_cast<unsigned>(image.size()));
-    return update.Execute();
-  }
-  Bytes image;
-};
-
 TEST(SataDrives, FirmwareUpdate) {
   const Service service({"sata"});
-  const auto update = service.Make<ISILDevFWUpdate>("sata", kInterfaceDevFwUpdate);
   const auto revision = [&] {
     const auto info = service.Make<ISILDevInfo>("sata", kInterfaceDevInfo);
     EXPECT_EQ(info->Execute(), DEV_OK);
     return std::string(info->GetFR());
   };
   const std::string old = revision();
-  const Firmware firmware("NEW00001");
+  const Bytes firmware = FirmwareImage("NEW00001", 8 * 512);
   for (int chunk : {0, 3, 7}) {
     control::Run({"fault", "drive.ata", "sata", "match=92", "skip=" + std::to_string(chunk)});
-    EXPECT_NE(firmware.SendTo(*update), DEV_OK) << chunk;
+    EXPECT_NE(Update(service, "sata", firmware), DEV_OK) << chunk;
     EXPECT_EQ(revision(), old) << chunk;
   }
-  EXPECT_EQ(firmware.SendTo(*update), DEV_OK);
+  EXPECT_EQ(Update(service, "sata", firmware), DEV_OK);
   EXPECT_EQ(revision(), "NEW00001");
-  EXPECT_EQ(FileBytes(std::getenv("MAC_MACHINE") + std::string("/disks/sata.firmware")),
-            firmware.image);
+  EXPECT_EQ(ReceivedFirmware("sata"), firmware);
 }
 
 // ---- Drives that leave, and requests that nobody serves ----
@@ -239,7 +200,7 @@ TEST(SataDrives, FirmwareUpdate) {
 TEST(SataDrives, LeavingDuringAnyOperation) {
   Service service({"sata", "usb-sata"});
   control::SetClockSpeed(20);  // a scan waits a second
-  const Firmware firmware("NEW00001");
+  const Bytes firmware = FirmwareImage("NEW00001", 8 * 512);
   const std::function<bool(const std::string&)> operations[] = {
       [&](const std::string& drive) {
         const auto info = service.Make<ISILDevInfo>(drive, kInterfaceDevInfo);
@@ -250,19 +211,15 @@ TEST(SataDrives, LeavingDuringAnyOperation) {
         return service.Make<ISILDevSMARTInfo>(drive, kInterfaceDevSmartInfo)->Execute() == DEV_OK;
       },
       [&](const std::string& drive) {
-        const auto proof = service.Make<ISILDevSSDAuth>(drive, kInterfaceDevSsdAuth);
-        proof->SetPayload(Bytes(512));
-        return proof->Execute() == DEV_OK;
+        Bytes payload(512);
+        return Prove(service, drive, payload) == DEV_OK;
       },
       [&](const std::string& drive) {
         const auto test = service.Make<ISILDevSmartSelfTest>(drive, kInterfaceDevSmartSelfTest);
         return test->Execute(ISILDevSmartSelfTest::SELF_TEST_SHORT) == DEV_OK ||
                test->IsTestInProgress();
       },
-      [&](const std::string& drive) {
-        const auto update = service.Make<ISILDevFWUpdate>(drive, kInterfaceDevFwUpdate);
-        return firmware.SendTo(*update) == DEV_OK;
-      },
+      [&](const std::string& drive) { return Update(service, drive, firmware) == DEV_OK; },
   };
   for (const auto& drive : kBothRoads) {
     const size_t count = std::size(operations) - (drive == "sata" ? 0 : 1);  // has no update

@@ -1,14 +1,11 @@
 // What the objects say and do on the modelled NVMe drives, memory cards and flash drives.
 
 #include <algorithm>
-#include <cstdlib>
-#include <fstream>
 #include <functional>
-#include <iterator>
 #include <sstream>
 
-#include "Dev/ZOR/ZORCommon/interface_ids.h"
-#include "tests/device-ata/service.h"
+#include "tests/support/firmware_image.h"
+#include "tests/support/service.h"
 
 namespace {
 
@@ -125,11 +122,8 @@ TEST(AllFamilies, GenuineOnesGiveTheSameAnswer) {
   const Service service(
       {"system", "thunderbolt", "usb-nvme", "sd-express", "sd-card", "flash", "system2"});
   const auto answer = [&](const std::string& drive, unsigned char seed) {
-    const auto proof = service.Make<ISILDevSSDAuth>(drive, kInterfaceDevSsdAuth);
-    proof->SetPayload(Bytes(512, seed));
-    const int result = proof->Execute();
-    EXPECT_EQ(result == DEV_OK, drive != "system2") << drive;
-    Bytes payload = proof->GetPayload();
+    Bytes payload(512, seed);
+    EXPECT_EQ(Prove(service, drive, payload) == DEV_OK, drive != "system2") << drive;
     payload.resize(32);
     return payload;
   };
@@ -144,32 +138,11 @@ TEST(AllFamilies, GenuineOnesGiveTheSameAnswer) {
 
 // ---- Firmware ----
 
-Bytes FileBytes(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return Bytes(std::istreambuf_iterator<char>(file), {});
-}
-
-struct Firmware {
-  Firmware(const std::string& revision, size_t size) {
-    const std::string path = testing::TempDir() + "/firmware-" + revision;
-    control::Run({"firmware", path, revision, std::to_string(size)});
-    image = FileBytes(path);
-    std::remove(path.c_str());
-  }
-  int SendTo(ISILDevFWUpdate& update) const {
-    update.SetFWFileBuffer(image.data());
-    update.SetFWFileSize(static_cast<unsigned>(image.size()));
-    return update.Execute();
-  }
-  Bytes image;
-};
-
 TEST(NvmeDrives, FirmwareUpdate) {
   const Service service({"system", "sd-express"});
-  const Firmware firmware("NEW00001", 10000);  // two whole pieces and a part of one
+  const Bytes firmware = FirmwareImage("NEW00001", 10000);  // two whole pieces and a part of one
   for (const std::string drive : {"system", "sd-express"}) {
     SCOPED_TRACE(drive);
-    const auto update = service.Make<ISILDevFWUpdate>(drive, kInterfaceDevFwUpdate);
     const auto revision = [&] {
       control::Reboot();
       return control::Run({"drive", drive})["options"]["firmware"].asString();
@@ -180,16 +153,16 @@ TEST(NvmeDrives, FirmwareUpdate) {
       std::istringstream words(step);
       for (std::string word; words >> word;) fault.push_back(word);
       control::Run(fault);
-      EXPECT_NE(firmware.SendTo(*update), DEV_OK) << step;
+      EXPECT_NE(Update(service, drive, firmware), DEV_OK) << step;
       EXPECT_EQ(revision(), old) << step;
     }
-    EXPECT_EQ(firmware.SendTo(*update), DEV_OK);
+    EXPECT_EQ(Update(service, drive, firmware), DEV_OK);
     EXPECT_EQ(revision(), "NEW00001");
-    Bytes received = FileBytes(std::getenv("MAC_MACHINE") + ("/disks/" + drive + ".firmware"));
-    ASSERT_GE(received.size(), firmware.image.size());
-    EXPECT_THAT(Bytes(received.begin() + firmware.image.size(), received.end()), Each(0));
-    received.resize(firmware.image.size());
-    EXPECT_EQ(received, firmware.image);
+    const Bytes received = ReceivedFirmware(drive);
+    ASSERT_GE(received.size(), firmware.size());
+    const auto end = received.begin() + static_cast<long>(firmware.size());
+    EXPECT_EQ(Bytes(received.begin(), end), firmware);
+    EXPECT_THAT(Bytes(end, received.end()), Each(0));
   }
 }
 
@@ -216,13 +189,11 @@ TEST(AllFamilies, DriveThatLeaves) {
        }},
       {all,
        [&](const Drive& drive) {
-         const auto proof = service.Make<ISILDevSSDAuth>(drive, kInterfaceDevSsdAuth);
-         proof->SetPayload(Bytes(512));
-         return proof->Execute();
+         Bytes payload(512);
+         return Prove(service, drive, payload);
        }},
       {{"thunderbolt", "sd-express"}, [&](const Drive& drive) {
-         const auto update = service.Make<ISILDevFWUpdate>(drive, kInterfaceDevFwUpdate);
-         return Firmware("NEW00001", 8192).SendTo(*update);
+         return Update(service, drive, FirmwareImage("NEW00001", 8192));
        }}};
   for (const auto& operation : operations) {
     for (const Drive& drive : operation.drives) {
@@ -238,18 +209,6 @@ TEST(AllFamilies, DriveThatLeaves) {
 // ---- Which object serves which pass-through kind ----
 
 TEST(NvmeDrives, PassThroughKinds) {
-  // The system's drive, said to be reached in another way.
-  struct Request : ISILDevIndex {
-    Request(const ISILDevIndex& drive, int kind) : path(drive.DevPath()), detail(drive.Detail()) {
-      const std::string key = "\"PT\":";
-      detail.replace(detail.find(key) + key.size(), 1, std::to_string(kind));
-    }
-    eIntfType IntfType() const override { return NVME; }
-    const char* DevPath() const override { return path.c_str(); }
-    const char* Detail() const override { return detail.c_str(); }
-    uint32_t PhyDrvNo() const override { return 0; }
-    std::string path, detail;
-  };
   constexpr int kNobody = -1;
   const struct {
     const char* id;
@@ -262,9 +221,14 @@ TEST(NvmeDrives, PassThroughKinds) {
       {kInterfaceDevSmartSelfTest, {kNobody, kNobody, kNobody, kNobody}},
   };
   const Service service({"system"});
+  const ISILDevIndex& drive = service.Index("system");
   for (const auto& c : cases) {
     for (int kind = 0; kind < 4; ++kind) {
-      const Request request(service.Index("system"), kind);
+      // The same drive, said to be reached in another way.
+      std::string detail = drive.Detail();
+      const std::string key = "\"PT\":";
+      detail.replace(detail.find(key) + key.size(), 1, std::to_string(kind));
+      const Request request(DeviceInterface::NVME, detail, drive.DevPath());
       // `Execute` has the same place in all these interfaces.
       const auto object = service.Make<ISILDevVUEnable>(request, c.id);
       EXPECT_EQ(object ? object->Execute() : kNobody, c.results[kind]) << c.id << " " << kind;

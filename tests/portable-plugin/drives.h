@@ -4,7 +4,7 @@
 #pragma once
 
 #include "Dev/ZOR/ZORCommon/portable_ssd.h"
-#include "tests/device-ata/service.h"
+#include "tests/support/service.h"
 
 using Portable = Owned<ISIL_PortableSSD>;
 

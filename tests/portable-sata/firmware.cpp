@@ -1,21 +1,12 @@
 // New firmware for a drive and for its bridge.
 
-#include <fstream>
-
 #include "Dev/ZOR/ZORCommands/ata_identify.h"
-#include "mac/host.h"
 #include "portable.h"
+#include "tests/support/firmware_image.h"
 
 namespace {
 
 class Firmware : public testing::TestWithParam<std::string> {};
-
-Bytes Image(const std::string& revision, size_t length) {
-  const std::string file = *mac::UserDirectory(mac::Directory::kLibrary) + "/image";
-  control::Run({"firmware", file, revision, std::to_string(length)});
-  std::ifstream stream(file, std::ios::binary);
-  return Bytes(std::istreambuf_iterator<char>(stream), {});
-}
 
 std::string RevisionOf(const std::string& drive) {
   IATAIdentifyDevice::IdentifyData identity;
@@ -27,7 +18,7 @@ TEST_P(Firmware, TakesFirmwareInPieces) {
   constexpr size_t kPiece = 65536;
   const std::string drive = GetParam();
   const ServiceOn mac({drive});
-  const Bytes image = Image("NEWFIRM1", 4 * kPiece);
+  const Bytes image = FirmwareImage("NEWFIRM1", 4 * kPiece);
   const auto update = [&] {
     const Portable portable = Opened(drive);
     for (size_t at = 0; at < image.size(); at += kPiece) {
@@ -66,7 +57,7 @@ TEST_P(Firmware, TakesBridgeFirmware) {
   EXPECT_EQ(portable->ReadBridgeConfig(kept), 1);
   EXPECT_TRUE(std::equal(std::begin(kept.bytes), std::end(kept.bytes), config.bytes));
 
-  Bytes image = Image("234", 4096);
+  Bytes image = FirmwareImage("234", 4096);
   EXPECT_EQ(portable->WriteBridgeFirmware(image), 1);
   image[100] ^= 1;
   EXPECT_EQ(portable->WriteBridgeFirmware(image), 2);

@@ -1,8 +1,7 @@
 // Identity, firmware and reset; and which drives the plug-in serves.
 
-#include <cstdio>
-
 #include "portable.h"
+#include "tests/support/firmware_image.h"
 #include "tests/support/log_records.h"
 
 namespace {
@@ -45,14 +44,7 @@ TEST(Drive, OffersNoMoreThanItHas) {
 
 TEST(Firmware, IsInUseAfterARelink) {
   Service service;
-  const std::string file = testing::TempDir() + "thunderbolt." + std::to_string(getpid());
-  control::Run({"firmware", file, "TBK02P0Q", "100000"});
-  std::FILE* stream = std::fopen(file.c_str(), "rb");
-  ASSERT_TRUE(stream);
-  Bytes image(100000);
-  EXPECT_EQ(std::fread(image.data(), 1, image.size(), stream), image.size());
-  std::fclose(stream);
-  std::remove(file.c_str());
+  const Bytes image = FirmwareImage("TBK02P0Q", 100000);
 
   const Portable portable = service.Opened();
   EXPECT_EQ(portable->FirmwareImageCommit(), 2) << "nothing sent yet";

@@ -4,7 +4,7 @@
 
 #include "Dev/ZOR/ZORCommon/interface_ids.h"
 #include "Dev/ZOR/ZORCommon/scan_objects.h"
-#include "tests/device-ata/service.h"
+#include "tests/support/service.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "Dev/ZOR/ZORCommon/nvme_records.h"
 #include "Dev/ZOR/ZORCommon/scsi_sense.h"
 #include "roads.h"
+#include "tests/support/firmware_image.h"
 #include "tests/support/log_records.h"
 
 namespace {
@@ -186,12 +187,8 @@ TEST(CardReaderTunnel, OtherBridgesHaveNone) {
 
 TEST(SystemsNvmeDriver, FirmwareIsInUseAfterTheReset) {
   const ServiceOn mac({"system2"});
-  const std::string file = mac::UserDirectory(mac::Directory::kLibrary).value() + "/image";
-  control::Run({"firmware", file, "NEWFIRM1", "8192"});
-  std::ifstream stream(file, std::ios::binary);
-  const std::string image((std::istreambuf_iterator<char>(stream)), {});
-  ASSERT_EQ(image.size(), 8192u);
-  const auto* bytes = reinterpret_cast<const unsigned char*>(image.data());
+  const auto image = FirmwareImage("NEWFIRM1", 8192);
+  const unsigned char* bytes = image.data();
 
   const auto drive = Translated(PathOf("system2"));
   EXPECT_EQ(drive->InboxActivateFW(1, 15), 13) << "nothing to activate";

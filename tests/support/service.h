@@ -10,6 +10,7 @@
 
 #include "Dev/Foun/ProductData/maker.h"
 #include "Dev/ZOR/ZORCommon/device_objects.h"
+#include "Dev/ZOR/ZORCommon/interface_ids.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
 #include "mac/control/control.h"
 #include "mac/process.h"
@@ -69,3 +70,32 @@ class Service {
   Owned<ISILManager> manager_;
   Owned<ISILDevIndexList> list_;
 };
+
+// A drive that no scan has found, or not in this way.
+struct Request : ISILDevIndex {
+  Request(eIntfType type, std::string detail, std::string path = "entry_id:0,disk_num:2,")
+      : type(type), detail(std::move(detail)), path(std::move(path)) {}
+  eIntfType IntfType() const override { return type; }
+  const char* DevPath() const override { return path.c_str(); }
+  const char* Detail() const override { return detail.c_str(); }
+  uint32_t PhyDrvNo() const override { return 255; }
+
+  eIntfType type;
+  std::string detail, path;
+};
+
+// The answer takes the place of the challenge.
+inline int Prove(const Service& service, const std::string& drive, Bytes& payload) {
+  const auto proof = service.Make<ISILDevSSDAuth>(drive, kInterfaceDevSsdAuth);
+  proof->SetPayload(payload);
+  const int result = proof->Execute();
+  payload = proof->GetPayload();
+  return result;
+}
+
+inline int Update(const Service& service, const std::string& drive, const Bytes& image) {
+  const auto update = service.Make<ISILDevFWUpdate>(drive, kInterfaceDevFwUpdate);
+  update->SetFWFileBuffer(image.data());
+  update->SetFWFileSize(static_cast<unsigned>(image.size()));
+  return update->Execute();
+}
