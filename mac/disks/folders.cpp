@@ -62,8 +62,7 @@ void SetPlace(machine::Database& database, const std::string& uuid, const std::s
 void NoteMountPoints(const std::map<std::string, std::string>& paths) {
   const std::string file = kResting + machine::Tag() + kMountPoints;
   std::error_code failed;
-  fs::remove(file,
-             failed);  // a file that is overwritten goes to the disk at once, which takes long
+  fs::remove(file, failed);  // one that is overwritten would go to the disk at once
   std::ofstream list(file);
   for (const auto& [uuid, path] : paths) {
     if (!path.empty()) list << path << '\0';
