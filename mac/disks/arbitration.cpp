@@ -6,6 +6,7 @@
 #include "mac/disks/mounting.h"
 #include "mac/disks/picture.h"
 #include "mac/machine/agenda.h"
+#include "mac/machine/log.h"
 #include "mac/registry/lookup.h"
 
 namespace mac {
@@ -209,7 +210,7 @@ std::string DADiskGetBSDName(const DADiskRef& disk) {
   return state ? state->name : "";
 }
 
-void DADiskUnmount(const DADiskRef& disk, bool whole) {
+void DADiskUnmount(const DADiskRef& disk, bool whole) try {
   disks::PicturePtr now = disks::Now();
   const Entry* live = Live(now, disk);
   if (!live) return;
@@ -219,6 +220,8 @@ void DADiskUnmount(const DADiskRef& disk, bool whole) {
     if (meant && !other->medium->MountPoint().empty()) uuids.add(other->medium->volume->uuid);
   }
   machine::Later(machine::Milliseconds(50), "unmount", uuids);
+} catch (const std::exception& error) {  // it was asked for, and does not happen
+  machine::Log(std::string("a disk stays mounted: ") + error.what());
 }
 
 void DARegisterDiskAppearedCallback(const DASessionRef& session, const Value& match,

@@ -199,7 +199,9 @@ void Blank(const std::string& drive) {
 
 void EjectCard(const std::string& drive) {
   Change([&](Database&) {
-    if (!Attached(drive).shown) throw std::runtime_error("no card in " + drive);
+    const DriveRow row = Attached(drive);
+    const bool reader = row.kind == "card" || row.kind == "nvme-card";
+    if (!reader || !row.shown) throw std::runtime_error("no card in " + drive);
     Edit([&](State& state) { TakeDisksAway(state, drive); });
     drives::Left(drive, true);
   });

@@ -262,6 +262,7 @@ TEST(Arrivals, DiskAndVolumesMayComeLate) {
 TEST(Arrivals, ACardLeavesItsReader) {
   TestMachine machine({"sd-card"});
   auto reader = mac::IOServiceGetMatchingService(mac::IOServiceMatching("IOUSBHostDevice"));
+  EXPECT_THROW(Macctl("eject system"), std::runtime_error);
   Macctl("eject sd-card");
   EXPECT_FALSE(Disk("disk2"));
   EXPECT_TRUE(mac::IORegistryEntryInPlane(reader));
