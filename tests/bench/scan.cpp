@@ -6,7 +6,7 @@
 #include "Dev/ZOR/ZORCommon/scan_objects.h"
 #include "bench.h"
 #include "mac/machine/machine.h"
-#include "tests/device-ata/service.h"
+#include "tests/support/service.h"
 
 namespace bench {
 namespace {
