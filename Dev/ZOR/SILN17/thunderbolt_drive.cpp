@@ -6,12 +6,14 @@
 #include "Dev/ZOR/ZORCommon/scsi_sense.h"
 #include "Dev/ZOR/ZORCommon/security_protocol.h"
 
-Frame ZOR_PortableWithTBMac::Operation(const char* name) {
-  FailureWords words;
-  words.standard = L"Unexpected std exception, what: ";
-  words.standardEnd = L"";
-  words.standardResult = eResult_StdException;
-  return Frame(kModule, name, words);
+int ZOR_PortableWithTBMac::Run(const char* operation, const std::function<int()>& body) try {
+  return body();
+} catch (const FieldOverflow&) {
+  TP_LOG_AS(operation, kModule, Failure, L"Buffer Overflow while copying");
+  return eResult_Failed;
+} catch (const std::exception& e) {
+  TP_LOG_AS(operation, kModule, Failure, L"Unexpected std exception, what: " << e.what());
+  return eResult_StdException;
 }
 
 int ZOR_PortableWithTBMac::NotSupported(const char* operation) const {

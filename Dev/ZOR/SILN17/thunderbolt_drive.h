@@ -13,11 +13,11 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <optional>
 
-#include "Dev/ZOR/DeviceObjects/frame.h"
+#include "Dev/ZOR/DeviceObjects/secure_area.h"
 #include "Dev/ZOR/ZORCommon/portable_ssd.h"
-#include "Dev/ZOR/ZORCommon/secure_area_key.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
 class ZOR_PortableWithTBMac : public ISIL_PortableSSD {
@@ -105,7 +105,7 @@ class ZOR_PortableWithTBMac : public ISIL_PortableSSD {
 
  private:
   static constexpr wchar_t kModule[] = L"SILN17";
-  static constexpr size_t kPage = 512;
+  static constexpr size_t kPage = PortablePage::kSize;
 
   // What differs between two command blocks.
   struct CDB {
@@ -122,14 +122,18 @@ class ZOR_PortableWithTBMac : public ISIL_PortableSSD {
     size_t cipherAt;
   };
 
-  // Runs an operation's body: a standard exception ends there, logged, as result 5.
-  static Frame Operation(const char* name);
+  // Runs an operation's body. What it throws is logged under the operation's name, and becomes its
+  // result.
+  static int Run(const char* operation, const std::function<int()>& body);
 
   int NotSupported(const char* operation) const;
 
   // One request, as part of the operation under whose name a failure is logged. 1 or 2.
   int Send(const char* operation, eSPSP function, Bytes& data,
            const wchar_t* failure = L"Failed DataOut, ret: ");
+  int Send(const char* operation, eSPSP function, PortablePage page) {
+    return Send(operation, function, page.bytes);
+  }
   int Receive(const char* operation, eSPSP function, Bytes& data,
               const wchar_t* failure = L"Failed DataIn, ret: ");
 
@@ -148,7 +152,6 @@ class ZOR_PortableWithTBMac : public ISIL_PortableSSD {
                    const std::string& password, const std::string& newPassword = "");
   int SetNameAndPassword(const std::string& name, const std::string& password);
   int UpdateName(const std::string& name, const std::string& password);
-  static bool PutName(const char* operation, const std::string& name, Bytes& page);
 
   CDB m_cdb;
   Owned<IScsiXfer> m_pScsiXfer;

@@ -11,15 +11,16 @@ namespace {
 constexpr unsigned kFirmwareTimeout = 15;  // seconds
 
 // Fields of the drive's state.
-constexpr size_t kImageValid = 4, kVersionRecord = 16, kSerial = 52, kSerialLength = 20,
-                 kModel = 72, kModelLength = 40, kFirmware = 112, kFirmwareLength = 8;
+constexpr size_t kImageValid = 4, kVersionRecord = 16, kVersionLength = 8, kSerial = 52,
+                 kSerialLength = 20, kModel = 72, kModelLength = 40, kFirmware = 112,
+                 kFirmwareLength = 8;
 
 }  // namespace
 
 // Firmware travels by the system's own NVMe driver.
 int ZOR_PortableWithTBMac::FirmwareImageDownload(Bytes& chunk, unsigned long offset) {
   constexpr char kOperation[] = "FirmwareImageDownload";
-  return Operation(kOperation).Run([&] {
+  return Run(kOperation, [&] {
     const int result = m_pSntXfer->InboxDownloadFW(chunk.size(), offset, chunk.data(), chunk.size(),
                                                    kFirmwareTimeout);
     if (result == SILC_OK) return eResult_Done;
@@ -31,7 +32,7 @@ int ZOR_PortableWithTBMac::FirmwareImageDownload(Bytes& chunk, unsigned long off
 int ZOR_PortableWithTBMac::FirmwareImageCommit() {
   constexpr char kOperation[] = "FirmwareImageCommit";
   constexpr unsigned kSlot = 1;
-  return Operation(kOperation).Run([&] {
+  return Run(kOperation, [&] {
     const int result = m_pSntXfer->InboxActivateFW(kSlot, kFirmwareTimeout);
     if (result == SILC_OK) return eResult_Done;
     TP_LOG_AS(kOperation, kModule, Failure, L"Failed to activate the firmware, ret: " << result);
@@ -47,15 +48,12 @@ int ZOR_PortableWithTBMac::GetRbuf(unsigned int& value) {
 
 int ZOR_PortableWithTBMac::Relink() {
   constexpr char kOperation[] = "Relink";
-  return Operation(kOperation).Run([&] {
-    Bytes page(kPage);
-    return Send(kOperation, eSPSP_ReEnumeration, page);
-  });
+  return Run(kOperation, [&] { return Send(kOperation, eSPSP_ReEnumeration, PortablePage()); });
 }
 
 int ZOR_PortableWithTBMac::GetRandomKey(unsigned long long& key) {
   constexpr char kOperation[] = "GetRandomKey";
-  return Operation(kOperation).Run([&] {
+  return Run(kOperation, [&] {
     Bytes reply(kPage);
     const int result = Receive(kOperation, eSPSP_GetRandomKey, reply);
     if (result == eResult_Done) key = ByteView(reply).Little64(0);
@@ -65,16 +63,10 @@ int ZOR_PortableWithTBMac::GetRandomKey(unsigned long long& key) {
 
 int ZOR_PortableWithTBMac::FactoryReset(unsigned long long key) {
   constexpr char kOperation[] = "FactoryReset";
-  enum eForm : uint8_t { kWithoutKey = 1, kWithKey = 2 };
-  return Operation(kOperation).Run([&] {
-    Bytes page(kPage);
-    page[0] = key == 0 ? kWithoutKey : kWithKey;
-    if (key != 0) {
-      std::replace_copy(&m_currentInfo[kSerial], &m_currentInfo[kSerial + kSerialLength], &page[16],
-                        uint8_t{0}, uint8_t{' '});
-      for (int i = 0; i < 8; ++i) page[64 + i] = static_cast<unsigned char>(key >> 8 * i);
-    }
-    return Send(kOperation, eSPSP_FactoryReset, page, L"Failed to reset, ret: ");
+  return Run(kOperation, [&] {
+    const auto serial = m_currentInfo.begin() + kSerial;
+    PortablePage page = FactoryResetPage(key, {serial, serial + kSerialLength});
+    return Send(kOperation, eSPSP_FactoryReset, page.bytes, L"Failed to reset, ret: ");
   });
 }
 
@@ -87,9 +79,7 @@ const char* ZOR_PortableWithTBMac::GetMasterUserName() const {
 }
 
 unsigned int ZOR_PortableWithTBMac::GetSAreaVersion() const {
-  const unsigned char* record = &m_currentInfo[kVersionRecord];
-  if (record[0] != 'V' || record[7] != 'V') return 0;
-  return ByteView(record, 8).Big32(1);
+  return SecureAreaVersion(ByteView(&m_currentInfo[kVersionRecord], kVersionLength));
 }
 
 bool ZOR_PortableWithTBMac::IsShadowImageValid() const { return m_currentInfo[kImageValid] == 1; }

@@ -14,6 +14,7 @@
 namespace {
 
 constexpr size_t kCipherLength = 256;
+constexpr PageField kName{16, 128};
 
 // What byte 0 of the page asks for.
 enum eSetStep : uint8_t { kSetName = 1, kSetPassword = 2 };
@@ -23,7 +24,7 @@ enum eUpdateStep : uint8_t { kChangePassword = 5, kRemovePassword = 6, kChangeNa
 
 int ZOR_PortableWithTBMac::CheckStatus() {
   constexpr char kOperation[] = "CheckStatus";
-  return Operation(kOperation).Run([&]() -> int {
+  return Run(kOperation, [&] {
     Bytes reply(kPage);
     if (Receive(kOperation, eSPSP_GetCurrentRIRAInfo, reply,
                 L"Failed to get current information, ret: ") != eResult_Done) {
@@ -67,15 +68,15 @@ int ZOR_PortableWithTBMac::ChangePassword(const std::string& password,
 int ZOR_PortableWithTBMac::SendPassword(const char* operation, const PasswordRequest& request,
                                         const std::string& password,
                                         const std::string& newPassword) {
-  return Operation(operation).Run([&]() -> int {
-    Bytes page(kPage), cipher(kCipherLength);
+  return Run(operation, [&]() -> int {
+    Bytes cipher(kCipherLength);
     if (!EncryptPassword(cipher, password, newPassword)) {
       TP_LOG_AS(operation, kModule, Failure, L"Internal error");
       return eResult_Failed;
     }
-    page[0] = request.step;
-    std::copy(cipher.begin(), cipher.end(), page.begin() + request.cipherAt);
-    return Send(operation, request.function, page);
+    PortablePage page(request.step);
+    page.Put({request.cipherAt, kCipherLength}, cipher);
+    return Send(operation, request.function, std::move(page));
   });
 }
 
@@ -135,36 +136,25 @@ int ZOR_PortableWithTBMac::SetNameAndPassword(const std::string& name,
 
 int ZOR_PortableWithTBMac::UpdateName(const std::string& name, const std::string& password) {
   constexpr char kOperation[] = "SetMasterUserName";
-  return Operation(kOperation).Run([&]() -> int {
-    Bytes page(kPage), cipher(kCipherLength);
+  return Run(kOperation, [&]() -> int {
+    Bytes cipher(kCipherLength);
     if (!EncryptPassword(cipher, password, "")) {
       TP_LOG_AS(kOperation, kModule, Failure, L"Internal error");
       return eResult_Failed;
     }
-    page[0] = kChangeName;
-    if (!PutName(kOperation, name, page)) return eResult_Failed;
-    std::copy(cipher.begin(), cipher.end(), page.begin() + 160);
-    return Send(kOperation, eSPSP_UpdateMasterUser, page);
+    PortablePage page(kChangeName);
+    page.Put(kName, name);
+    page.Put({160, kCipherLength}, cipher);
+    return Send(kOperation, eSPSP_UpdateMasterUser, std::move(page));
   });
 }
 
 int ZOR_PortableWithTBMac::SetMasterUserNameWithoutPassword(const std::string& name) {
   constexpr char kOperation[] = "SetMasterUserNameWithoutPassword";
-  return Operation(kOperation).Run([&]() -> int {
+  return Run(kOperation, [&] {
     const bool first = GetMode() == eMode_NotSetUp;
-    Bytes page(kPage);
-    page[0] = first ? uint8_t{kSetName} : uint8_t{kChangeName};
-    if (!PutName(kOperation, name, page)) return eResult_Failed;
-    return Send(kOperation, first ? eSPSP_SetMasterUser : eSPSP_UpdateMasterUser, page);
+    PortablePage page(first ? uint8_t{kSetName} : uint8_t{kChangeName});
+    page.Put(kName, name);
+    return Send(kOperation, first ? eSPSP_SetMasterUser : eSPSP_UpdateMasterUser, std::move(page));
   });
-}
-
-bool ZOR_PortableWithTBMac::PutName(const char* operation, const std::string& name, Bytes& page) {
-  constexpr size_t kLongest = 128;
-  if (name.size() > kLongest) {
-    TP_LOG_AS(operation, kModule, Failure, L"Buffer Overflow while copying");
-    return false;
-  }
-  std::copy(name.begin(), name.end(), page.begin() + 16);
-  return true;
 }
