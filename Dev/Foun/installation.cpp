@@ -1,27 +1,69 @@
 #include "Dev/Foun/installation.h"
 
-#include <fstream>
-#include <iterator>
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <charconv>
+#include <regex>
+#include <string_view>
 
 #include "Dev/Foun/host.h"
-#include "Dev/Foun/json.h"
+
+namespace {
+
+// The settings file, mapped instead of read: a copy of its text would leave all keys in memory.
+class SettingsFile {
+ public:
+  SettingsFile() {
+    using OSAL::SystemUtilsImplMac;
+    const auto path = SystemUtilsImplMac::MakeNativePath(SystemUtilsImplMac::GetCurrentExeDir() +
+                                                         L"/installation.json");
+    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return;
+    struct stat about {};
+    if (fstat(file, &about) == 0) size_ = static_cast<size_t>(about.st_size);
+    text_ = mmap(nullptr, size_, PROT_READ, MAP_PRIVATE, file, 0);
+    close(file);
+  }
+  ~SettingsFile() {
+    if (text_ != MAP_FAILED) munmap(text_, size_);
+  }
+  SettingsFile(const SettingsFile&) = delete;
+  SettingsFile& operator=(const SettingsFile&) = delete;
+
+  // Stays in the file. The build writes no text that needs a backslash.
+  std::optional<std::string_view> Text(const std::string& name) const {
+    if (text_ == MAP_FAILED) return {};
+    const auto* begin = static_cast<const char*>(text_);
+    const std::regex setting('"' + name + R"x("\s*:\s*"([^"\\]*)")x");
+    std::cmatch found;
+    if (!std::regex_search(begin, begin + size_, found, setting)) return {};
+    return std::string_view(found[1].first, static_cast<size_t>(found[1].length()));
+  }
+
+ private:
+  void* text_ = MAP_FAILED;
+  size_t size_ = 0;
+};
+
+}  // namespace
 
 std::optional<std::string> InstallationText(const std::string& name) {
-  using OSAL::SystemUtilsImplMac;
-  std::ifstream file(SystemUtilsImplMac::MakeNativePath(SystemUtilsImplMac::GetCurrentExeDir() +
-                                                        L"/installation.json"));
-  const auto settings =
-      ParseJson({std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()});
-  if (!settings || !settings->isObject() || !(*settings)[name].isString()) return {};
-  return (*settings)[name].asString();
+  const SettingsFile file;
+  const auto text = file.Text(name);
+  if (!text) return {};
+  return std::string(*text);
 }
 
 std::optional<std::vector<unsigned char>> InstallationKey(const std::string& name, size_t length) {
-  const std::string digits = InstallationText(name).value_or("");
+  const SettingsFile file;
+  const std::string_view digits = file.Text(name).value_or("");
   if (digits.size() != 2 * length || digits.find_first_not_of("0123456789abcdef") != digits.npos)
     return {};
-  std::vector<unsigned char> key;
-  for (size_t i = 0; i < digits.size(); i += 2)
-    key.push_back(static_cast<unsigned char>(std::stoul(digits.substr(i, 2), nullptr, 16)));
+  std::vector<unsigned char> key(length);
+  for (size_t i = 0; i < length; ++i)
+    std::from_chars(&digits[2 * i], &digits[2 * i] + 2, key[i], 16);
   return key;
 }

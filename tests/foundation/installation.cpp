@@ -26,3 +26,21 @@ TEST(Installation, OnlyItsOwnerReadsIt) {
   ASSERT_EQ(stat(tp_strutils::WideToUTF8(path).c_str(), &file), 0);
   EXPECT_EQ(file.st_mode & 0777, 0600u);
 }
+
+#ifndef __SANITIZE_ADDRESS__
+#include "tests/support/freed_memory.h"
+
+TEST(Installation, KeysLeaveNoTraceInMemory) {
+  const mac::control::TestMachine machine;
+  const auto key = InstallationKey("SAreaKey", 32);
+  ASSERT_TRUE(key);
+  std::string digits(64, '0');
+  for (size_t i = 0; i < 64; ++i) {
+    digits[i] = "0123456789abcdef"[(*key)[i / 2] >> (i % 2 ? 0 : 4) & 15];
+  }
+  const FreedMemory freed(digits);
+  EXPECT_EQ(InstallationKey("SAreaKey", 32), key);
+  EXPECT_EQ(InstallationText("PackageKeyMember"), "KEY");
+  EXPECT_EQ(freed.Traces(), 0);
+}
+#endif
