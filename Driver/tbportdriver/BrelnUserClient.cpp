@@ -4,6 +4,16 @@
 
 MAC_KERNEL_CLASS(com_orvenda_driverX_TalveronUserClient)
 
+namespace {
+
+// The driver's busy flag, once it has been taken: given back on every way out.
+struct GiveBack {
+  void operator()(volatile std::uint8_t* busy) const { OSTestAndClear(0, busy); }
+};
+using Taken = std::unique_ptr<volatile std::uint8_t, GiveBack>;
+
+}  // namespace
+
 IOExternalMethodDispatch com_orvenda_driverX_TalveronUserClient::Methods[] = {
     {filterIOCTL, 0, sizeof(_SCSI_COMMAND), 0, sizeof(_SCSI_COMMAND)},
 };
@@ -73,9 +83,8 @@ IOReturn com_orvenda_driverX_TalveronUserClient::doIOCTL(void*,
   if (!data) request.buffer = 0;
 
   if (OSTestAndSet(0, driver_->BrelBusy())) return kIOReturnBusy;
+  const Taken taken(driver_->BrelBusy());
   IOReturn code = data ? RunWithData(&request) : Run(&request, nullptr);
-  OSTestAndClear(0, driver_->BrelBusy());
-
   if (code == kIOReturnSuccess) {
     std::memcpy(arguments->structureOutput, &request, sizeof request);
     arguments->structureOutputSize = sizeof request;
