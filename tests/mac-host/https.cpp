@@ -63,7 +63,7 @@ class SecureServer {
       recv(client.Number(), &greeting, 1, MSG_PEEK);
       fcntl(client.Number(), F_SETFL, O_NONBLOCK);
     }
-    if (SSL_accept(session) == 1) {
+    if (SSL_accept(session) == 1 && !breaksOff) {
       char request[4096];
       SSL_read(session, request, sizeof request);
       const std::string answer = "HTTP/1.1 200 OK\r\nContent-Length: 12345\r\n\r\n";

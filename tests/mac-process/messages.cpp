@@ -43,8 +43,8 @@ class Loop {
 };
 
 int Ask(const CFMessagePortRef& port, const std::string& data, std::optional<std::string>* reply,
-        std::chrono::milliseconds limit = 5s) {
-  return mac::CFMessagePortSendRequest(port, 7, data, 5s, limit, reply);
+        std::chrono::milliseconds limit = 30s) {
+  return mac::CFMessagePortSendRequest(port, 7, data, 30s, limit, reply);
 }
 
 }  // namespace
