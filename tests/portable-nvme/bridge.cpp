@@ -2,6 +2,7 @@
 
 #include "mac/drives/firmware.h"
 #include "portable.h"
+#include "tests/support/fake_transfer.h"
 
 namespace {
 
@@ -55,6 +56,15 @@ TEST(SecureErase, SaysDoneOnlyWhenTheDataIsGone) {
   EXPECT_TRUE(VolumesOf(kDrive).empty());
   Fault({"drive.scsi", kDrive, "key=5", "match=" + kComplete});
   EXPECT_EQ(Found(kDrive)->SecureErase(), 2) << "nobody knows whether it was done";
+}
+
+// Sense data of an earlier command, in either format, comes with a refusal of this one.
+TEST(SecureErase, IsRefusedForAnEarlierFailure) {
+  for (const unsigned char format : {0x71, 0xF1, 0x73}) {
+    FakeDrive drive;
+    drive.respond = [&](const FakeCommand&) { return FakeAnswer{.sense = {format, 3, 3}}; };
+    EXPECT_EQ(Portable(new ZOR_UsbNVMeWithTCG(drive.Scsi(), false))->SecureErase(), 2) << +format;
+  }
 }
 
 TEST_P(Bridge, PassesFirmwareOn) {

@@ -48,10 +48,9 @@ TEST_P(Revert, MakesTheDriveNewForWhoeverHasItsPsid) {
   EXPECT_EQ(Opened(drive)->CheckPSID(psid), 1);
   EXPECT_EQ(ModeOf(drive), ISIL_PortableSSD::eMode_Locked);
 
-  EXPECT_EQ(Opened(drive)->Revert(psid), 1);
-  const Portable fresh = Found(drive);
-  ASSERT_EQ(fresh->Init(HasReader(drive)), 1);
-  EXPECT_EQ(fresh->InitTCGDevice(), 1);
+  const Portable portable = Opened(drive);
+  EXPECT_EQ(portable->Revert(psid), 1);
+  EXPECT_EQ(portable->InitTCGDevice(), 1) << "at once";
   EXPECT_EQ(Opened(drive)->SetPassword("remembered"), 1);
   EXPECT_EQ(ModeOf(drive), ISIL_PortableSSD::eMode_Unlocked);
 }

@@ -110,5 +110,5 @@ ISIL_PortableSSD* U07Fact::WithNVMe(const ISILCDevIndex& index) {
 }  // namespace
 
 extern "C" EXPORTED int CreateNewObject(ISILCObjFact** factory) {
-  return NewFactory<U07Fact>(kModule, factory);
+  return NewFactory<U07Fact>(kModule, factory, L"std::exception: ", L"");
 }

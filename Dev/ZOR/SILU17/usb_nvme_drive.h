@@ -1,8 +1,7 @@
 // The portable drives with an NVMe drive behind a USB bridge.
 //
 // Three languages reach them, all through the object's one SCSI transfer:
-//   - TCG Storage for password, lock, names and the drive's own record of its state
-//   (`RIRADataStore`).
+//   - TCG Storage for password, lock, names and the drive's record of its state (`RIRADataStore`).
 //     Calls travel in sessions (scoped_session.h), as packets (com_packet.h);
 //   - vendor security protocols for the secure area and the fingerprint reader;
 //   - vendor SCSI blocks for the bridge, and for NVMe commands that it passes on.
@@ -142,6 +141,10 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
  private:
   friend class ScopedSession;
 
+  // By slot: an enrolled finger is a user of the Locking SP.
+  static constexpr eUID kFingerprintUsers[kFingerprintSlots] = {eUID::User1, eUID::User2,
+                                                                eUID::User3, eUID::User4};
+
   static constexpr unsigned kTimeout = 30;  // seconds, for every command
 
   enum eProtocol : uint8_t { kTcg = 0x01, kComIdManagement = 0x02, kReader = 0xF0, kVendor = 0xFD };
@@ -239,7 +242,6 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
                           bool endsSetUp);
   int MarkImageInvalid(const char* operation);
   int MarkImageValid(const char* operation, const Bytes& version);
-  static eUID FingerprintUser(unsigned slot);
   int SendToReader(const char* operation, uint16_t function, const Bytes& data);
   int GetResponseForFP();
 

@@ -28,11 +28,6 @@ bool IsSlot(const char* operation, unsigned slot) {
 
 }  // namespace
 
-eUID ZOR_UsbNVMeWithTCG::FingerprintUser(unsigned slot) {
-  constexpr eUID kUsers[kFingerprintSlots] = {eUID::User1, eUID::User2, eUID::User3, eUID::User4};
-  return kUsers[slot];
-}
-
 int ZOR_UsbNVMeWithTCG::SendToReader(const char* operation, uint16_t function, const Bytes& data) {
   return Guarded(operation, [&] {
     const int sent = SecurityOut(kReader, function, data);
@@ -101,12 +96,11 @@ int ZOR_UsbNVMeWithTCG::SetFingerprintInfo(unsigned int slot, const std::string&
   constexpr char kOperation[] = "SetFingerprintInfo";
   if (!IsSlot(kOperation, slot)) return eResult_Failed;
   return Guarded(kOperation, [&] {
-    const eUID user = FingerprintUser(slot);
+    const eUID user = kFingerprintUsers[slot];
     ScopedSession session(this, kOperation);
     session.Step(session.Begin(eUID::LockingSP, eUID::NoAuthority, {}, false),
                  L"Failed to begin the session, ret: ") &&
-        session.Step(SetTable(user, eColumn::CommonName, Bytes(name.begin(), name.end())),
-                     L"Failed to set table") &&
+        session.Step(SetTable(user, eColumn::CommonName, AsBytes(name)), L"Failed to set table") &&
         session.Step(SetTable(user, eColumn::Enabled, name.empty() ? eToken::False : eToken::True),
                      L"Failed to set table");
     return session.Finish();

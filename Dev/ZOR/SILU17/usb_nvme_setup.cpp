@@ -9,8 +9,6 @@ namespace {
 constexpr unsigned char kLifeCycleInactive = 8;  // the Locking SP has never been activated
 constexpr unsigned char kLifeCycleUnreadable = 0xFF;
 
-const std::vector<eUID> kUsers = {eUID::User1, eUID::User2, eUID::User3, eUID::User4};
-
 // What everybody may do from then on: read the drive's own record, and read and name its users.
 constexpr eUID kForAnybody[] = {
     eUID::ACE_DataStore_Get_All,    eUID::ACE_User1_Set_CommonName, eUID::ACE_User2_Set_CommonName,
@@ -74,6 +72,7 @@ int ZOR_UsbNVMeWithTCG::TakeOwnership(const Bytes& msid, bool& isFresh) {
 // Prepares the Locking SP, whose administrator still has the factory credential, for all else that
 // this object does.
 int ZOR_UsbNVMeWithTCG::GrantRights(const Bytes& msid) {
+  const std::vector<eUID> users(std::begin(kFingerprintUsers), std::end(kFingerprintUsers));
   ScopedSession session(this, "InitTCGDevice");
   bool done = session.Step(session.Begin(eUID::LockingSP, eUID::Admin1, msid, true),
                            L"Failed to begin the session, ret: ");
@@ -82,12 +81,12 @@ int ZOR_UsbNVMeWithTCG::GrantRights(const Bytes& msid) {
                                 L"Failed to grant the permission");
   }
   for (const eUID ace : kForUsers) {
-    done = done && session.Step(GrantAccessPermissionToAllUsers(kUsers, ace),
+    done = done && session.Step(GrantAccessPermissionToAllUsers(users, ace),
                                 L"Failed to grant the permission");
   }
   done = done && session.Step(SetTable(eUID::Admin2, eColumn::Enabled, eToken::True),
                               L"Failed to enable the user");
-  for (const eUID user : kUsers) {
+  for (const eUID user : users) {
     done = done &&
            session.Step(SetTable(user, eColumn::CommonName, Bytes()), L"Failed to set name") &&
            session.Step(SetTable(user, eColumn::Enabled, eToken::False),

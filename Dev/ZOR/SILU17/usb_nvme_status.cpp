@@ -55,7 +55,7 @@ int ZOR_UsbNVMeWithTCG::ReadStatus() {
 int ZOR_UsbNVMeWithTCG::ReadFingerprints() {
   constexpr char kOperation[] = "CheckStatus";
   for (unsigned slot = 0; slot < kFingerprintSlots; ++slot) {
-    const eUID user = FingerprintUser(slot);
+    const eUID user = kFingerprintUsers[slot];
     int result = GetTable(user, eColumn::Enabled);
     if (result != eResult_Done) {
       TP_LOG_AS(kOperation, kModule, Failure, L"This Device is not initialized.");
@@ -73,7 +73,7 @@ int ZOR_UsbNVMeWithTCG::ReadFingerprints() {
     std::string name = m_parser.GetString(4);
     if (name.empty() == (enabled != 0)) {
       name = enabled ? "Fingerprint " + std::to_string(slot + 1) : "";
-      if (SetTable(user, eColumn::CommonName, Bytes(name.begin(), name.end())) != eResult_Done) {
+      if (SetTable(user, eColumn::CommonName, AsBytes(name)) != eResult_Done) {
         TP_LOG_AS(
             kOperation, kModule, Failure,
             L"Failed to " << (enabled ? L"set" : L"clear") << L" default name, index: " << slot);

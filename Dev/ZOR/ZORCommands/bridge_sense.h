@@ -6,7 +6,9 @@
 #include "Dev/ZOR/ZORCommon/scsi_transfer.h"
 
 inline int SenseKeyOf(IScsiXfer& transfer) {
-  return SCSICommandBase::_ParseSense(static_cast<const uint8_t*>(transfer.GetSenseData()),
-                                      IScsiXfer::kSenseLength)
-      .senseKey;
+  const auto* sense = static_cast<const uint8_t*>(transfer.GetSenseData());
+  const ParsedSense parsed = SCSICommandBase::_ParseSense(sense, IScsiXfer::kSenseLength);
+  // A bridge may refuse a command by speaking of an earlier one that failed.
+  const bool isOfAnotherCommand = sense[0] != 0 && parsed.responseCode == ParsedSense::UNKNOWN;
+  return isOfAnotherCommand ? ParsedSense::NOT_READY : parsed.senseKey;
 }

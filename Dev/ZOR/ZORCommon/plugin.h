@@ -11,13 +11,14 @@
 #include "Dev/ZOR/ZORCommon/factory.h"
 #include "Dev/ZOR/ZORCommon/results.h"
 
-// The body of `CreateNewObject`.
+// The body of `CreateNewObject`. What a failure says is logged between `before` and `after`.
 template <class Factory>
-int NewFactory(const wchar_t* module, ISILCObjFact** factory) try {
+int NewFactory(const wchar_t* module, ISILCObjFact** factory,
+               const wchar_t* before = L"std::exception[", const wchar_t* after = L"]") try {
   *factory = new Factory;
   return SILC_OK;
 } catch (const std::exception& e) {
-  TP_LOG_AS("CreateNewObject", module, Caught, L"std::exception[" << e.what() << L"]");
+  TP_LOG_AS("CreateNewObject", module, Caught, before << e.what() << after);
   return SILC_STD_EXCEPTION;
 }
 
