@@ -1,26 +1,11 @@
 // An image for the secure area: 3 MiB in chunks, and what becomes of it when one is refused.
 
 #include "portable.h"
+#include "tests/support/secure_area_image.h"
 
 namespace {
 
 const std::string kDrive = "usb-nvme";
-constexpr unsigned long kSize = 3 << 20;
-
-// The road of an update, up to the step that fails.
-int WriteImage(ISIL_PortableSSD& portable) {
-  int result = portable.ShadowAreaBegin(kSize, true);
-  const unsigned long step = portable.GetChunkSize();
-  for (unsigned long offset = 0; result == 1 && offset < kSize; offset += step) {
-    Bytes chunk(step, static_cast<unsigned char>(offset / step));
-    result = portable.ShadowAreaWrite(offset, chunk);
-  }
-  Bytes version = {'V', 0, 1, 2, 3, 0, 0, 'V'}, trailer(258, 0xAA);
-  if (result == 1) result = portable.ShadowAreaEnd();
-  if (result == 1) result = portable.ShadowAreaVerify(kSize);
-  return result == 1 ? portable.ShadowAreaFinish(version, trailer) : result;
-}
-
 TEST(SecureArea, IsValidOnlyWhenTheDriveTookEveryPart) {
   const ServiceOn mac({kDrive});
   const struct {
@@ -45,7 +30,7 @@ TEST(SecureArea, IsValidOnlyWhenTheDriveTookEveryPart) {
   }
   EXPECT_EQ(WriteImage(*Opened(kDrive)), 1);
   EXPECT_TRUE(Opened(kDrive)->IsShadowImageValid());
-  EXPECT_EQ(Opened(kDrive)->GetSAreaVersion(), 0x00010203u);
+  EXPECT_EQ(Opened(kDrive)->GetSAreaVersion(), kImageVersion);
 }
 
 // The drive has the whole image by then. Whether the record that says so was written is our word.

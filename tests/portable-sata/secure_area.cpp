@@ -1,26 +1,11 @@
 // An image for the secure area: 3 MiB in chunks, and what becomes of it when one is refused.
 
 #include "portable.h"
+#include "tests/support/secure_area_image.h"
 
 namespace {
 
 class SecureArea : public testing::TestWithParam<std::string> {};
-
-constexpr unsigned long kSize = 3 << 20;
-
-// The road of an update, up to the step that fails.
-int WriteImage(ISIL_PortableSSD& portable) {
-  int result = portable.ShadowAreaBegin(kSize, true);
-  const unsigned long step = portable.GetChunkSize();
-  for (unsigned long offset = 0; result == 1 && offset < kSize; offset += step) {
-    Bytes chunk(step, static_cast<unsigned char>(offset / step));
-    result = portable.ShadowAreaWrite(offset, chunk);
-  }
-  Bytes version = {'V', 0, 1, 2, 3, 0, 0, 'V'}, trailer(258, 0xAA);
-  if (result == 1) result = portable.ShadowAreaEnd();
-  if (result == 1) result = portable.ShadowAreaVerify(kSize);
-  return result == 1 ? portable.ShadowAreaFinish(version, trailer) : result;
-}
 
 TEST_P(SecureArea, ImageIsValidOnlyWhenTheDriveTookEveryPart) {
   const std::string drive = GetParam();
@@ -32,7 +17,7 @@ TEST_P(SecureArea, ImageIsValidOnlyWhenTheDriveTookEveryPart) {
       {"usb-sata-legacy", {"8EC2", "8ECB"}},
       {"morvel", {"F703", "F704"}}};
   const auto& [control, data] = carriers.at(drive);
-  const std::string last = "skip=" + std::to_string(kSize / Opened(drive)->GetChunkSize() - 1);
+  const std::string last = "skip=" + std::to_string(kImageSize / Opened(drive)->GetChunkSize() - 1);
   const std::vector<std::string> refused[] = {{control}, {data}, {data, last}, {control, "skip=1"}};
 
   for (const auto& fault : refused) {
@@ -45,7 +30,7 @@ TEST_P(SecureArea, ImageIsValidOnlyWhenTheDriveTookEveryPart) {
   }
   EXPECT_EQ(WriteImage(*Opened(drive)), 1);
   EXPECT_TRUE(Opened(drive)->IsShadowImageValid());
-  EXPECT_EQ(Opened(drive)->GetSAreaVersion(), 0x00010203u);
+  EXPECT_EQ(Opened(drive)->GetSAreaVersion(), kImageVersion);
 }
 
 INSTANTIATE_TEST_SUITE_P(Of, SecureArea, kFamilies, FamilyName);

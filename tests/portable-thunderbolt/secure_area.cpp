@@ -1,24 +1,9 @@
 // An image for the secure area: 3 MiB in chunks, and what becomes of it when one is refused.
 
 #include "portable.h"
+#include "tests/support/secure_area_image.h"
 
 namespace {
-
-constexpr unsigned long kSize = 3 << 20;
-
-// The road of an update, up to the step that fails.
-int WriteImage(ISIL_PortableSSD& portable) {
-  int result = portable.ShadowAreaBegin(kSize, true);
-  const unsigned long step = portable.GetChunkSize();
-  for (unsigned long offset = 0; result == 1 && offset < kSize; offset += step) {
-    Bytes chunk(step, static_cast<unsigned char>(offset / step));
-    result = portable.ShadowAreaWrite(offset, chunk);
-  }
-  Bytes version = {'V', 0, 1, 2, 3, 0, 0, 'V'}, trailer;
-  if (result == 1) result = portable.ShadowAreaEnd();
-  if (result == 1) result = portable.ShadowAreaVerify(kSize);
-  return result == 1 ? portable.ShadowAreaFinish(version, trailer) : result;
-}
 
 TEST(SecureArea, IsValidOnlyWhenTheDriveTookEveryPart) {
   Service service;
@@ -33,14 +18,14 @@ TEST(SecureArea, IsValidOnlyWhenTheDriveTookEveryPart) {
   }
   EXPECT_EQ(WriteImage(*service.Opened()), 1);
   EXPECT_TRUE(service.Opened()->IsShadowImageValid());
-  EXPECT_EQ(service.Opened()->GetSAreaVersion(), 0x00010203u);
+  EXPECT_EQ(service.Opened()->GetSAreaVersion(), kImageVersion);
 }
 
 // Callers send a chunk again after a failure.
 TEST(SecureArea, ChunkGrowsOnlyOnceThereIsAChallenge) {
   Service service;
   const Portable portable = service.Opened();
-  ASSERT_EQ(portable->ShadowAreaBegin(kSize, true), 1);
+  ASSERT_EQ(portable->ShadowAreaBegin(kImageSize, true), 1);
   Bytes chunk(portable->GetChunkSize());
   Fault({"drive.nvme", "type=1", "code=0x82"});
   EXPECT_EQ(portable->ShadowAreaWrite(0, chunk), 2);

@@ -1,0 +1,23 @@
+// The road of a secure-area update on a portable drive, as the service takes it.
+
+#pragma once
+
+#include "Dev/ZOR/ZORCommon/portable_ssd.h"
+
+inline constexpr unsigned long kImageSize = 3 << 20;
+inline constexpr unsigned kImageVersion = 0x00010203;
+
+// Ends with the step that fails; the answer is its result.
+inline int WriteImage(ISIL_PortableSSD& portable) {
+  using Bytes = std::vector<unsigned char>;
+  int result = portable.ShadowAreaBegin(kImageSize, true);
+  const unsigned long step = portable.GetChunkSize();
+  for (unsigned long offset = 0; result == 1 && offset < kImageSize; offset += step) {
+    Bytes chunk(step, static_cast<unsigned char>(offset / step));
+    result = portable.ShadowAreaWrite(offset, chunk);
+  }
+  Bytes version = {'V', 0, 1, 2, 3, 0, 0, 'V'}, trailer(258, 0xAA);
+  if (result == 1) result = portable.ShadowAreaEnd();
+  if (result == 1) result = portable.ShadowAreaVerify(kImageSize);
+  return result == 1 ? portable.ShadowAreaFinish(version, trailer) : result;
+}
