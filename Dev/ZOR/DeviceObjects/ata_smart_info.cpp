@@ -1,5 +1,6 @@
 #include "Dev/ZOR/DeviceObjects/ata_smart_info.h"
 
+#include <cstring>
 #include <iterator>
 #include <numeric>
 
@@ -32,6 +33,19 @@ ISILDevSMARTInfo::eState Graded(uint8_t current, uint8_t fairFrom, uint8_t goodF
   return current >= fairFrom ? ISILDevSMARTInfo::FAIR : ISILDevSMARTInfo::CRITICAL;
 }
 
+// Entry `n` of one of the two sectors.
+template <class Entry>
+Entry EntryAt(const uint8_t (&sector)[512], size_t n) {
+  constexpr size_t kFirst = 2;
+  Entry entry;
+  std::memcpy(&entry, sector + kFirst + n * sizeof entry, sizeof entry);
+  return entry;
+}
+
+bool _CalculateCheckSumValidate(const uint8_t (&sector)[512]) {
+  return std::accumulate(std::begin(sector), std::end(sector), 0) % 256 == 0;
+}
+
 }  // namespace
 
 int ZORDevSmartInfoAta::Execute() {
@@ -40,21 +54,21 @@ int ZORDevSmartInfoAta::Execute() {
 }
 
 void ZORDevSmartInfoAta::_ExecuteImp() {
-  // Both sectors hold 30 entries of 12 bytes; those at the same place belong together.
-  constexpr size_t kFirstEntry = 2, kEntry = 12, kEntries = 30;
-  constexpr size_t kOfflineCollection = 362;
+  constexpr size_t kEntries = 30, kOfflineCollection = 362;
 
   IATASmartDevice::ATA_SMART_READ_DATA_SEC data;
   IATASmartDevice::ATA_SMART_THRESHOLD_SEC thresholds;
   smart_->GetSmartData(data, thresholds);
 
-  const ByteView bytes(data.bytes, sizeof data.bytes);
-  found_.isValid = std::accumulate(bytes.begin(), bytes.end(), 0) % 256 == 0;
-  found_.collectsOffline = bytes[kOfflineCollection] != 0;
-  for (size_t at = kFirstEntry; at < kFirstEntry + kEntries * kEntry; at += kEntry) {
-    if (bytes[at] == 0) continue;
-    const uint64_t raw = bytes.Little32(at + 5) | uint64_t{bytes.Little16(at + 9)} << 32;
-    _SetSmartAttribute({bytes[at], thresholds.bytes[at + 1], bytes[at + 3], bytes[at + 4], raw});
+  found_.isValid = _CalculateCheckSumValidate(data.bytes);
+  found_.collectsOffline = data.bytes[kOfflineCollection] != 0;
+  for (size_t n = 0; n < kEntries; ++n) {
+    const auto entry = EntryAt<IATASmartDevice::SmartAttributeData>(data.bytes, n);
+    const auto limit = EntryAt<IATASmartDevice::SmartThresholdData>(thresholds.bytes, n);
+    if (entry.id == 0) continue;
+    const ByteView raw(entry.raw, sizeof entry.raw);
+    _SetSmartAttribute({entry.id, limit.threshold, entry.current, entry.worst, raw.Little64(0),
+                        entry.id == RESERVED_BLOCKS});
   }
   found_.text = _MakeSmartDataBuffer();
 }
@@ -109,7 +123,7 @@ std::string ZORDevSmartInfoAta::CellText(const SataSmartInfoType& row, int colum
     case STATUS:
       return kStateTexts[StateOf(row)];
     default:
-      return row.id == RESERVED_BLOCKS ? "true" : "false";
+      return row.isCritical ? "true" : "false";
   }
 }
 

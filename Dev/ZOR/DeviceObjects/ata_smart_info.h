@@ -43,6 +43,7 @@ class ZORDevSmartInfoAta : public ISILDevSMARTInfo {
   struct SataSmartInfoType {
     uint8_t id, threshold, current, worst;
     uint64_t raw;  // 48 bits
+    bool isCritical;
   };
   struct Findings {
     std::vector<SataSmartInfoType> rows;

@@ -1,12 +1,21 @@
 #include "Dev/ZOR/DeviceObjects/identity.h"
 
-#include <algorithm>
+#include <cctype>
 
 #include "Dev/Foun/ProductData/drives.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/DeviceObjects/frame.h"
 #include "Dev/ZOR/ZORCommands/ata_logs.h"
 #include "Dev/ZOR/ZORCommands/bridge_identify.h"
+
+namespace {
+
+// Drives that were made for another vendor have a name of their own.
+std::string _ModelNameChangeForOrvendaOEM(const std::string& vendor, const std::string& model) {
+  return vendor.rfind(product::kOemVendorWord, 0) == 0 ? product::kOemModel : model;
+}
+
+}  // namespace
 
 AtaDrive::AtaDrive(const wchar_t* module, Owned<IATAIdentifyDevice> identify, Owned<IAtaXfer> ata,
                    Owned<IScsiXfer> scsi)
@@ -68,9 +77,8 @@ void ScsiDrive::_ExecuteImp() {
   std::string vendor = inquiry.vendorIdentification;
   std::string model = inquiry.productIdentification;
   if (names_ == OEM) {
-    std::transform(vendor.begin(), vendor.end(), vendor.begin(),
-                   [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; });
-    if (vendor.rfind(product::kOemVendorWord, 0) == 0) model = product::kOemModel;
+    for (char& c : vendor) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    model = _ModelNameChangeForOrvendaOEM(vendor, model);
   }
   firmwareRevision = inquiry.productRevisionLevel;
   modelNumber = model;

@@ -46,6 +46,21 @@ class IATASmartDevice {
     uint8_t bytes[512] = {};
   };
 
+  // Their entries, 30 each from byte 2 on. Those at the same place belong together.
+  struct SmartAttributeData {
+    uint8_t id;  // 0: not in use
+    uint8_t flags[2];
+    uint8_t current;
+    uint8_t worst;
+    uint8_t raw[6];  // least significant byte first
+    uint8_t reserved;
+  };
+  struct SmartThresholdData {
+    uint8_t id;
+    uint8_t threshold;
+    uint8_t reserved[10];
+  };
+
   virtual ~IATASmartDevice() = default;
   virtual void Release() = 0;
 
