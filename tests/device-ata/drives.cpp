@@ -10,6 +10,7 @@ namespace {
 
 using testing::Contains;
 using testing::Each;
+using testing::StartsWith;
 
 const std::vector<std::string> kBothRoads = {"sata", "usb-sata"};
 
@@ -193,6 +194,30 @@ TEST(SataDrives, FirmwareUpdate) {
   EXPECT_EQ(Update(service, "sata", firmware), DEV_OK);
   EXPECT_EQ(revision(), "NEW00001");
   EXPECT_EQ(ReceivedFirmware("sata"), firmware);
+}
+
+// ---- Orders ----
+
+TEST(SataDrives, EachOrderIsItsOwnCommand) {
+  const Service service({"sata"});
+  const auto sent = [](const auto& order) {
+    const size_t before = control::Run({"trace", "sata"}).size();
+    order->Execute();
+    const mac::Value trace = control::Run({"trace", "sata"});
+    return trace.size() > before ? trace.items()[before]["command"].asString() : "nothing";
+  };
+  // Command and features; those of vendor mode are keys.
+  EXPECT_THAT(sent(service.Make<ISILDevVUEnable>("sata", kInterfaceDevVuEnable)), StartsWith("85"));
+  EXPECT_THAT(sent(service.Make<ISILDevVUDisable>("sata", kInterfaceDevVuDisable)),
+              StartsWith("83"));
+  EXPECT_THAT(sent(service.Make<ISILDevSFRRead>("sata", kInterfaceDevSfrRead)), StartsWith("8805"));
+  EXPECT_THAT(sent(service.Make<ISILDevSFRWrite>("sata", kInterfaceDevSfrWrite)),
+              StartsWith("8804"));
+  EXPECT_THAT(sent(service.Make<ISILDevSTDBImm>("sata", kInterfaceDevStandbyImmediate)),
+              StartsWith("E000"));
+  EXPECT_THAT(
+      sent(service.Make<ISILDevSmartDisableOffline>("sata", kInterfaceDevSmartDisableOffline)),
+      StartsWith("B0DB"));
 }
 
 // ---- Drives that leave, and requests that nobody serves ----
