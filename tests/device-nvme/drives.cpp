@@ -50,35 +50,30 @@ TEST(NvmeDrives, Identity) {
 
 TEST(Cards, Identity) {
   const Service service({"sd-card", "flash"});
-  control::SetClockSpeed(8);
+  const auto option = [](const std::string& drive, const char* key) {
+    return control::Run({"drive", drive})["options"][key].asString();
+  };
+  control::Run({"drive", "sd-card", "serial=ABCDEFGHIJKLMNOP"});
   const struct {
-    const char *drive, *options, *model, *firmware;
-    int mode;
+    const char *drive, *model, *firmware;
+    std::string serial;
   } cases[] = {
-      {"sd-card", "code=J", "Orvenda SD Teva", "Patch_03", 0},
-      {"sd-card", "code=S", "Orvenda microSD Sentry", "V0315A00", 0},
-      {"sd-card", "code=?", "Orvenda SD Card", "Patch_03", 0},
-      {"sd-card", "patch=!", "Orvenda SD Card", "N/A", 0},
-      {"flash", "code=J", "Orvenda Flash Drive Tovan", "N/A", 0},
+      {"sd-card", "Orvenda SD Teva", "Patch_03", "504F4E4A 4C4B4A49 33474645 44434241"},
+      {"flash", "Orvenda Flash Drive Tovan", "N/A", option("flash", "serial")},
   };
   for (const auto& c : cases) {
-    SCOPED_TRACE(c.options);
-    control::Run({"drive", c.drive, c.options});
+    SCOPED_TRACE(c.drive);
     const auto info = service.Make<ISILDevInfo>(c.drive, kInterfaceDevInfo);
     EXPECT_STREQ(info->GetManufacturer(), "");
     ASSERT_EQ(info->Execute(), DEV_OK);
     EXPECT_STREQ(info->GetManufacturer(), "orvenda");
     EXPECT_STREQ(info->GetMN(), c.model);
     EXPECT_STREQ(info->GetFR(), c.firmware);
-    EXPECT_EQ(info->GetCurrentSataMode(), c.mode);
-    const auto sectors = control::Run({"drive", c.drive})["options"]["sectors"].asString();
-    EXPECT_EQ(info->GetMaxLba(), std::stoull(sectors));
+    EXPECT_EQ(info->GetSN(), c.serial);
+    EXPECT_EQ(info->GetMaxLba(), std::stoull(option(c.drive, "sectors")));
     EXPECT_EQ(info->GetSectorSize(), 512);
     EXPECT_FALSE(control::Run({"drive", c.drive})["health"].asBool());
   }
-  const auto info = service.Make<ISILDevInfo>("sd-card", kInterfaceDevInfo);
-  ASSERT_EQ(info->Execute(), DEV_OK);
-  EXPECT_THAT(info->GetSN(), testing::MatchesRegex("[0-9A-F]{8}( [0-9A-F]{8}){3}"));
 }
 
 // ---- How it is ----

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <cstring>
 
 #include "Dev/ZOR/DeviceObjects/cards.h"
 #include "Dev/ZOR/DeviceObjects/nvme_authentication.h"
@@ -11,6 +12,7 @@
 #include "Dev/ZOR/DeviceObjects/nvme_smart_info.h"
 #include "Dev/ZOR/ZORCommands/inbox_nvme.h"
 #include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "mac/control/control.h"
 #include "tests/commands/expect.h"
 
 namespace {
@@ -307,6 +309,41 @@ TEST(InboxQuestions, HostMemoryBufferAndFailures) {
 }
 
 // ---- Cards ----
+
+TEST(Cards, HealthRecord) {
+  const mac::control::TestMachine machine;
+  mac::control::SetClockSpeed(20);  // each card gets its time to settle
+  const struct {
+    char code, patch;
+    uint32_t date, isUsed, wear;
+    const char *model, *firmware;
+    int mode;
+  } cases[] = {
+      {'J', '3', 0, 0, 7500, "Orvenda SD Teva", "Patch_03", 0},
+      {'J', 'z', 0, 5, 7501, "Orvenda SD Teva", "Patch_0z", 3},
+      {'S', '3', 0x20220315, 0, 301, "Orvenda microSD Sentry", "V0315A00", 2},
+      {'S', '3', 0x20240202, 5, 300, "Orvenda microSD Sentry", "X0227A00", 1},
+      {'?', '!', 0, 0, 0, "Orvenda SD Card", "N/A", 0},
+  };
+  for (const auto& c : cases) {
+    Bytes record(512);
+    const auto put = [&](size_t at, uint32_t word) { std::memcpy(&record[at], &word, 4); };
+    put(12, c.date);
+    put(16, c.isUsed);
+    put(20, c.wear);
+    record[71] = static_cast<unsigned char>(c.patch);
+    record[76] = static_cast<unsigned char>(c.code);
+    FakeDrive drive;
+    drive.respond = [&](const FakeCommand&) { return FakeAnswer{.data = record}; };
+    DevIndex index;
+    index.interfaceType = DeviceInterface::SD_CARD_USB_READER;
+    ZORDevInfoSDCAndUFD info(kModule, Owned<IGenericXfer>(drive.RawDisk()), index);
+    ASSERT_EQ(info.Execute(), DEV_OK);
+    EXPECT_STREQ(info.GetMN(), c.model);
+    EXPECT_STREQ(info.GetFR(), c.firmware);
+    EXPECT_EQ(info.GetCurrentSataMode(), c.mode) << c.code << " " << c.wear;
+  }
+}
 
 // Whatever the card answers, it is taken out of health mode and closed.
 TEST(Cards, AreLeftAsTheyWere) {
