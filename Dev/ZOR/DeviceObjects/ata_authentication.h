@@ -2,28 +2,11 @@
 
 #pragma once
 
-#include "Dev/ZOR/ZORCommon/device_objects.h"
-#include "Dev/ZOR/ZORCommon/transfer.h"
+#include "Dev/ZOR/DeviceObjects/authentication.h"
 
-class ZORDevSSDAuthAta : public ISILDevSSDAuth {
- public:
-  ZORDevSSDAuthAta(const wchar_t* module, Owned<IAtaXfer> transfer)
-      : module_(module), transfer_(std::move(transfer)) {}
+// A challenge that doesn't fill whole sectors is refused unsent. The answer has 512 bytes; they
+// stay zeros when the drive gives none.
+int AskForProof(const wchar_t* module, IAtaXfer& transfer, std::vector<unsigned char>& payload);
 
-  void Release() override { delete this; }
-
-  // A challenge that doesn't fill whole sectors is refused unsent.
-  int Execute() override;
-
-  const std::vector<unsigned char>& GetPayload() override { return payload_; }
-  void SetPayload(const std::vector<unsigned char>& challenge) override { payload_ = challenge; }
-
- private:
-  int _ExecuteImp();
-
-  const wchar_t* const module_;
-  const Owned<IAtaXfer> transfer_;
-  std::vector<unsigned char> payload_;
-};
-
-using ZORUsbAtaDevSSDAuth = ZORDevSSDAuthAta;
+using ZORDevSSDAuthAta = Authentication<IAtaXfer>;
+using ZORUsbAtaDevSSDAuth = Authentication<IAtaXfer>;

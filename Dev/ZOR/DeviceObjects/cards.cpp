@@ -194,21 +194,18 @@ std::string Card::_getModelName(const std::string& usbProduct) {
   return "UFD";
 }
 
-int ZORDevAuthSDCAndUFD::Execute() {
-  return Frame(module_).Run([this] { return _ExecuteImp(); });
-}
-
-int ZORDevAuthSDCAndUFD::_ExecuteImp() {
+int AskForProof(const wchar_t* module, IGenericXfer& transfer,
+                std::vector<unsigned char>& payload) {
   constexpr size_t kPart = 32;
-  if (payload_.size() < 2 * kPart) return DEV_NO_DATA;
+  if (payload.size() < 2 * kPart) return DEV_NO_DATA;
 
-  OpenCard card(module_, *transfer_);
+  OpenCard card(module, transfer);
   if (!card || !card.Enter(&IGenericXfer::EnterHealthMode)) return DEV_NO_DATA;
   unsigned char challenge[kPart];
-  std::copy_n(&payload_[kPart], kPart, challenge);
-  transfer_->DataRead(IGenericXfer::kControllerOffset, IGenericXfer::FROM_START, card.sector,
-                      sizeof card.sector);
-  transfer_->ExecuteFirstCmd(challenge, card.sector);
-  std::copy_n(card.sector, kPart, payload_.begin());
+  std::copy_n(&payload[kPart], kPart, challenge);
+  transfer.DataRead(IGenericXfer::kControllerOffset, IGenericXfer::FROM_START, card.sector,
+                    sizeof card.sector);
+  transfer.ExecuteFirstCmd(challenge, card.sector);
+  std::copy_n(card.sector, kPart, payload.begin());
   return card.LeaveHealthMode() ? DEV_OK : DEV_NO_DATA;
 }

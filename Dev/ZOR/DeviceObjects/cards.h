@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "Dev/ZOR/DeviceObjects/authentication.h"
 #include "Dev/ZOR/DeviceObjects/device_info.h"
 #include "Dev/ZOR/ZORCommon/device_index.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
@@ -36,20 +37,6 @@ using ZORDevInfoSDCAndUFD = DeviceInfo<Card>;
 
 // The challenge stands in bytes 32 to 63, the answer comes into bytes 0 to 31. A payload that is
 // shorter is refused unsent.
-class ZORDevAuthSDCAndUFD : public ISILDevSSDAuth {
- public:
-  ZORDevAuthSDCAndUFD(const wchar_t* module, Owned<IGenericXfer> transfer)
-      : module_(module), transfer_(std::move(transfer)) {}
+int AskForProof(const wchar_t* module, IGenericXfer& transfer, std::vector<unsigned char>& payload);
 
-  void Release() override { delete this; }
-  int Execute() override;
-  const std::vector<unsigned char>& GetPayload() override { return payload_; }
-  void SetPayload(const std::vector<unsigned char>& challenge) override { payload_ = challenge; }
-
- private:
-  int _ExecuteImp();
-
-  const wchar_t* const module_;
-  const Owned<IGenericXfer> transfer_;
-  std::vector<unsigned char> payload_;
-};
+using ZORDevAuthSDCAndUFD = Authentication<IGenericXfer>;
