@@ -6,6 +6,7 @@
 namespace {
 
 const std::string kDrive = "usb-nvme";
+
 TEST(SecureArea, IsValidOnlyWhenTheDriveTookEveryPart) {
   const ServiceOn mac({kDrive});
   const struct {
