@@ -132,6 +132,8 @@ AtaOutput_D2H MacSPT::SendThroughBridge(const AtaInput_H2D& in, const Data& data
     throw SPTException(SPTException::STATUS_NOT_OK, "DeviceIoControl status is not ok");
   }
 
+  lastError = status == kCheckCondition && sense[0] == 0 ? ENODATA : 0;
+
   // Drivers cut the descriptor off before its end, and some bridges send none on success.
   for (const Fixed& byte : kAtaStatusReturn) sense[byte.at] = byte.value;
   return _SatDescriptorSense2AtaTf(ByteView(sense.data(), sense.size()).Part(8, 14));

@@ -52,6 +52,13 @@ void ATACommandBase::_CheckFisAndThrow(const AtaOutput_D2H& out) {
   throw ZORCommandsLExcept(refusal.kind, 0, nullptr);
 }
 
+void ATACommandBase::CheckConfirmed(const AtaOutput_D2H& registers) const {
+  _CheckFisAndThrow(registers);
+  if (transfer_->lastError != ENODATA) return;
+  TP_LOG(L"ZORCommands", Failure, L"Bridge gives no status");
+  throw ZORCommandsLExcept(SILC_DEVICE_ERROR, ENODATA, nullptr);
+}
+
 void ATACommandBase::_CheckAbortBitAndZeroBufferAndRethrow(const ZORCommandsLExcept& error,
                                                            const std::vector<uint8_t>& buffer) {
   if (error.kind != SILC_ABORTED) throw error;

@@ -47,6 +47,10 @@ class ATACommandBase {
     return static_cast<uint8_t>(data.size() / kSector);
   }
 
+  // The same check for what counts as done only when the drive has said so, such as a new password:
+  // a bridge that told nothing of the command is a DEVICE_ERROR, too.
+  void CheckConfirmed(const AtaOutput_D2H& registers) const;
+
   const Owned<IAtaXfer> transfer_;
 
  private:

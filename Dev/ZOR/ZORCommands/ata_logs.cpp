@@ -56,5 +56,5 @@ void ATASmartWriteLogSector::DoSmartWriteLogSector(const std::vector<uint8_t>& b
                                                    uint8_t logAddress) {
   const AtaOutput_D2H out =
       SendDataOut(__func__, SmartTaskFile(WRITE_LOG, Sectors(buffer), logAddress), buffer);
-  if (Holds(kJudgedWrites, logAddress)) _CheckFisAndThrow(out);
+  if (Holds(kJudgedWrites, logAddress)) CheckConfirmed(out);
 }

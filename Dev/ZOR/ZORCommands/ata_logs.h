@@ -27,7 +27,7 @@ class ATAReadBuffer : private ATACommandBase {
 };
 
 // The secure area of the portable drives with a Morvel controller. The drive's status is not looked
-// at: who sends the area reads it back.
+// at: its next state page says whether it has a valid image.
 class ATASMBRAccess : private ATACommandBase {
  public:
   explicit ATASMBRAccess(IAtaXfer* transfer) : ATACommandBase(transfer) {}  // takes it over

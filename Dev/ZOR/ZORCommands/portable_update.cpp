@@ -45,7 +45,7 @@ int RIRAUpdateCmd::Send(const char* operation, const AtaInput_H2D& in,
     TP_LOG_AS(operation, kModule, Failure, L"PIO DataOut Failed, err: " << result);
   } else {
     try {
-      _CheckFisAndThrow(out);
+      CheckConfirmed(out);
     } catch (const ZORCommandsLExcept& e) {
       TP_LOG_AS(operation, kModule, Failure, L"Local exception, err: " << int{e.kind});
       result = e.kind;

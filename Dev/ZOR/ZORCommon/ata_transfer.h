@@ -63,5 +63,7 @@ class IAtaXfer {
                          unsigned long length, unsigned timeout) = 0;
   virtual std::string GetDevPath() = 0;
 
-  int32_t lastError = 0;  // errno of the last request that the driver failed; 0 in a clone
+  // errno of the last request that the driver failed; 0 in a clone. ENODATA: a bridge has answered
+  // the last command without a word on what became of it.
+  int32_t lastError = 0;
 };
