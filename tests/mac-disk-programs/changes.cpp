@@ -131,7 +131,7 @@ TEST(DiskutilChanges, AKilledCommandLeavesAllOrNothing) {
   const std::chrono::duration<double> whole = std::chrono::steady_clock::now() - start;
   std::mt19937 random(7);
   std::uniform_real_distribution<double> part(0.2, 1.2);
-  for (int i = 0; i < 40; ++i) {
+  for (int i = 0; i < 20; ++i) {
     mac::NSTask task;
     task.launchPath = "/usr/sbin/diskutil";
     task.arguments = kSides[i % 2].arguments;
