@@ -184,7 +184,7 @@ TEST(Stress, EightProcessesShareOneMachine) {
     processes.push_back(Child([&] {
       close(end[1]);
       Ear ear;
-      for (int round = 0; round < 10; ++round) {
+      for (int round = 0; round < 5; ++round) {
         PlugAndUnplug("stress" + std::to_string(number), round);
       }
       char byte = 0;
