@@ -276,6 +276,26 @@ TEST(NvmeFirmwareUpdate, PiecesAndActivation) {
   }
 }
 
+// What a transfer answers to the first piece, and what the update then says.
+TEST(NvmeFirmwareUpdate, Results) {
+  const Bytes image(4096);
+  const struct {
+    int transfer, native, inbox;
+  } cases[] = {{4, 5, 5}, {5, 6, 6}, {6, 13, 13}, {7, 12, 12}, {13, 11, 6}, {16, 14, 14}};
+  for (const auto& c : cases) {
+    for (const auto& [make, result] :
+         {std::pair(kNative, c.native), {kInbox, c.inbox}, {kCard, 6}}) {
+      FakeDrive drive;
+      drive.Answer({});
+      drive.Answer({.result = c.transfer});
+      const Owned<ISILDevFWUpdate> update(make(drive));
+      update->SetFWFileBuffer(image.data());
+      update->SetFWFileSize(4096);
+      EXPECT_EQ(update->Execute(), result) << c.transfer;
+    }
+  }
+}
+
 TEST(NvmeFirmwareUpdate, OnlyWholeImagesAreSent) {
   const Bytes image(4098);
   for (const MakeUpdate make : {kNative, kInbox, kCard}) {

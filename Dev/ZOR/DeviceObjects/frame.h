@@ -31,10 +31,6 @@ inline constexpr FailureWords kBridgeIdentityWords{
 inline constexpr FailureWords kBridgeSmartWords{L"command exception, code: ",
                                                 L"std exception, what: ", L"", DEV_FAILED};
 
-// What a refused command means to a firmware update, by the kind of its exception.
-int AtaFirmwareResult(int kind);
-int NvmeFirmwareResult(int kind);
-
 class Frame {
  public:
   // `module` is the plug-in's word in the log. All texts must outlive the frame.

@@ -33,6 +33,22 @@ NVMeIdentifyCtrlData Identify(INVMeXfer& transfer) {
 
 }  // namespace
 
+int NvmeFirmwareResult(int kind) {
+  switch (kind) {
+    case NVMeCmdException::STATUS_NOT_GOOD:
+      return DEV_STATUS_NOT_GOOD;
+    case NVMeCmdException::OPEN_FAILED:
+      return DEV_OPEN_FAILED;
+    case NVMeCmdException::REQUEST_FAILED:
+      return DEV_REQUEST_FAILED;
+    case NVMeCmdException::TRANSFER_FAILED:
+      return DEV_TRANSFER_FAILED;
+    case NVMeCmdException::STD_EXCEPTION:
+      return DEV_STD_EXCEPTION;
+  }
+  return DEV_FAILED;
+}
+
 void RequireWhole(const wchar_t* module, const FirmwareImage& image) {
   const bool isWhole = image.size % 4 == 0 && (image.data != nullptr || image.size == 0);
   if (isWhole) return;

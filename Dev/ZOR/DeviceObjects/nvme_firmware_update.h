@@ -25,7 +25,9 @@ void UpdateByCommands(INVMeXfer& transfer, const FirmwareImage& image);
 void UpdateBySystem(ISNTXfer& transfer, const FirmwareImage& image);
 void UpdateCard(INVMeXfer& transfer, const FirmwareImage& image);  // in use at once
 
-// The result when a card refuses, whatever the kind of the exception.
+// What a refused command means to the update, by the kind of its exception. Of cards it always
+// means the same.
+int NvmeFirmwareResult(int kind);
 inline int CardFirmwareResult(int) { return DEV_FAILED; }
 
 template <class Transfer, void (*Update)(Transfer&, const FirmwareImage&), int (*ResultOf)(int)>
