@@ -16,10 +16,13 @@ function(add_tests name)
   target_link_libraries(test-${name} PRIVATE ${T_USES} mac GTest::gmock GTest::gtest_main)
   # What the code under test may start, and the drivers that it may open.
   add_dependencies(test-${name} mac-program extensions)
+  # Cases without a Mac of their own share one; the user's stays out of it.
+  string(MD5 tree "${CMAKE_BINARY_DIR}")
+  set(properties TIMEOUT ${T_TIMEOUT} ENVIRONMENT "MAC_MACHINE=/tmp/talveron-tests-${tree}")
   # The sanitizer opens libraries in our place and so loses our run path.
   if(CMAKE_CXX_FLAGS MATCHES "-fsanitize")
-    set(environment ENVIRONMENT "LD_LIBRARY_PATH=${PRODUCT_LIBRARIES}")
+    list(APPEND properties ENVIRONMENT_MODIFICATION "LD_LIBRARY_PATH=set:${PRODUCT_LIBRARIES}")
   endif()
   gtest_discover_tests(test-${name} TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST
-    DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT ${T_TIMEOUT} ${environment})
+    DISCOVERY_TIMEOUT 60 PROPERTIES ${properties})
 endfunction()
