@@ -36,13 +36,13 @@ int ZOR_PortableWithTBMac::Receive(const char* operation, eSPSP function, Bytes&
 }
 
 int ZOR_PortableWithTBMac::SendCommand_DataIn(eSPSP function, Bytes& data) {
-  m_cdb = {0xA2, SCSISecurityProtocol::PORTABLE_DRIVE, function,
+  m_cdb = {SecurityBlock::IN, SCSISecurityProtocol::PORTABLE_DRIVE, function,
            static_cast<uint32_t>(data.size())};
   return SendCommand(__func__, &ISNTXfer::DataIn, L"Failed DataIn, ret: ", data);
 }
 
 int ZOR_PortableWithTBMac::SendCommand_DataOut(eSPSP function, Bytes& data) {
-  m_cdb = {0xB5, SCSISecurityProtocol::PORTABLE_DRIVE, function,
+  m_cdb = {SecurityBlock::OUT, SCSISecurityProtocol::PORTABLE_DRIVE, function,
            static_cast<uint32_t>(data.size())};
   return SendCommand(__func__, &ISNTXfer::DataOut, L"Failed DataOut, ret: ", data);
 }
@@ -64,22 +64,4 @@ int ZOR_PortableWithTBMac::SendCommand(const char* name, Exchange exchange, cons
     TP_LOG_AS(name, kModule, Failure, failure << result);
   }
   return eResult_Failed;
-}
-
-ZOR_PortableWithTBMac::Bytes ZOR_PortableWithTBMac::GetCDB() const {
-  const auto byte = [](uint32_t number, int shift) {
-    return static_cast<unsigned char>(number >> shift);
-  };
-  return {m_cdb.operation,
-          m_cdb.protocol,
-          byte(m_cdb.spsp, 8),
-          byte(m_cdb.spsp, 0),
-          0,
-          0,
-          byte(m_cdb.length, 24),
-          byte(m_cdb.length, 16),
-          byte(m_cdb.length, 8),
-          byte(m_cdb.length, 0),
-          0,
-          0};
 }

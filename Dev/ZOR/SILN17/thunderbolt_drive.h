@@ -18,6 +18,7 @@
 
 #include "Dev/ZOR/DeviceObjects/secure_area.h"
 #include "Dev/ZOR/ZORCommon/portable_ssd.h"
+#include "Dev/ZOR/ZORCommon/security_block.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
 class ZOR_PortableWithTBMac : public ISIL_PortableSSD {
@@ -107,14 +108,6 @@ class ZOR_PortableWithTBMac : public ISIL_PortableSSD {
   static constexpr wchar_t kModule[] = L"SILN17";
   static constexpr size_t kPage = PortablePage::kSize;
 
-  // What differs between two command blocks.
-  struct CDB {
-    uint8_t operation = 0;
-    uint8_t protocol = 0;
-    uint16_t spsp = 0;
-    uint32_t length = 0;
-  };
-
   // A password request: the step that it asks for, and where in the page the cipher stands.
   struct PasswordRequest {
     eSPSP function;
@@ -143,7 +136,7 @@ class ZOR_PortableWithTBMac : public ISIL_PortableSSD {
   using Exchange = int (ISNTXfer::*)(SNTOutput_D2H&, const SNTInput_H2D&, unsigned char*,
                                      unsigned long, unsigned);
   int SendCommand(const char* name, Exchange exchange, const wchar_t* failure, Bytes& data);
-  Bytes GetCDB() const;  // of the last command
+  Bytes GetCDB() const { return m_cdb.ToRaw(); }  // of the last command
 
   // Fills `cipher`, 256 bytes, with the passwords and a new challenge, readable to the drive only.
   // An empty `newPassword` is left out.
@@ -153,7 +146,7 @@ class ZOR_PortableWithTBMac : public ISIL_PortableSSD {
   int SetNameAndPassword(const std::string& name, const std::string& password);
   int UpdateName(const std::string& name, const std::string& password);
 
-  CDB m_cdb;
+  SecurityBlock m_cdb;
   Owned<IScsiXfer> m_pScsiXfer;
   Owned<ISNTXfer> m_pSntXfer;
   std::string m_devPath;

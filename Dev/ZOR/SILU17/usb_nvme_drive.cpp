@@ -3,12 +3,6 @@
 #include "Dev/ZOR/ZORCommands/bridge_sense.h"
 #include "Dev/ZOR/ZORCommon/security_protocol.h"
 
-namespace {
-
-enum Operation : uint8_t { SECURITY_PROTOCOL_IN = 0xA2, SECURITY_PROTOCOL_OUT = 0xB5 };
-
-}  // namespace
-
 ZOR_UsbNVMeWithTCG::ZOR_UsbNVMeWithTCG(IScsiXfer* transfer, bool isZaphe)
     : m_pScsiXfer(transfer), m_isZaphe(isZaphe) {}
 
@@ -43,32 +37,14 @@ int ZOR_UsbNVMeWithTCG::Judge(int transferResult) {
   return accepted ? SILC_OK : SILC_STATUS_NOT_GOOD;
 }
 
-ZOR_UsbNVMeWithTCG::Bytes ZOR_UsbNVMeWithTCG::GetCDB() const {
-  const auto byte = [](uint32_t value, int shift) {
-    return static_cast<unsigned char>(value >> shift);
-  };
-  return {m_cdb.operation,
-          m_cdb.protocol,
-          byte(m_cdb.spsp, 8),
-          byte(m_cdb.spsp, 0),
-          0,
-          0,
-          byte(m_cdb.length, 24),
-          byte(m_cdb.length, 16),
-          byte(m_cdb.length, 8),
-          byte(m_cdb.length, 0),
-          0,
-          0};
-}
-
 int ZOR_UsbNVMeWithTCG::SecurityOut(uint8_t protocol, uint16_t spsp, const Bytes& data) {
-  m_cdb = {SECURITY_PROTOCOL_OUT, protocol, spsp, static_cast<uint32_t>(data.size())};
+  m_cdb = {SecurityBlock::OUT, protocol, spsp, static_cast<uint32_t>(data.size())};
   Bytes cdb = GetCDB();
   return Judge(m_pScsiXfer->DataOut(cdb.data(), cdb.size(), data, kTimeout));
 }
 
 int ZOR_UsbNVMeWithTCG::SecurityIn(uint8_t protocol, uint16_t spsp, Bytes& data) {
-  m_cdb = {SECURITY_PROTOCOL_IN, protocol, spsp, static_cast<uint32_t>(data.size())};
+  m_cdb = {SecurityBlock::IN, protocol, spsp, static_cast<uint32_t>(data.size())};
   Bytes cdb = GetCDB();
   return Judge(m_pScsiXfer->DataIn(cdb.data(), cdb.size(), data, kTimeout));
 }

@@ -22,6 +22,7 @@
 #include "Dev/ZOR/ZORCommon/errors.h"
 #include "Dev/ZOR/ZORCommon/nvme_records.h"
 #include "Dev/ZOR/ZORCommon/portable_ssd.h"
+#include "Dev/ZOR/ZORCommon/security_block.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
 class BridgeChip;
@@ -136,7 +137,7 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   std::string GetSerialNumber() const override;
   unsigned long long GetChunkSize() const override;
 
-  Bytes GetCDB() const;  // the security command that was sent last
+  Bytes GetCDB() const { return m_cdb.ToRaw(); }  // the security command that was sent last
 
  private:
   friend class ScopedSession;
@@ -148,14 +149,6 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   static constexpr unsigned kTimeout = 30;  // seconds, for every command
 
   enum eProtocol : uint8_t { kTcg = 0x01, kComIdManagement = 0x02, kReader = 0xF0, kVendor = 0xFD };
-
-  // The parts of a security command block that differ.
-  struct CDB {
-    uint8_t operation = 0;
-    uint8_t protocol = 0;
-    uint16_t spsp = 0;
-    uint32_t length = 0;
-  };
 
   // Runs an operation's body. An exception ends here, logged under the operation's name; a standard
   // one's text stands between `before` and `after`.
@@ -245,7 +238,7 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   int SendToReader(const char* operation, uint16_t function, const Bytes& data);
   int GetResponseForFP();
 
-  CDB m_cdb;
+  SecurityBlock m_cdb;
   Owned<IScsiXfer> m_pScsiXfer;
   Owned<ISNTXfer> m_pSntXfer;  // stays empty in this plug-in
   bool m_isZaphe;

@@ -7,6 +7,7 @@
 #include "Dev/ZOR/ZORCommands/nvme_admin.h"
 #include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "Dev/ZOR/ZORCommon/scsi_sense.h"
+#include "Dev/ZOR/ZORCommon/security_block.h"
 
 namespace {
 
@@ -18,8 +19,6 @@ constexpr unsigned kTimeout = 15;
 constexpr size_t kPage = 512;
 constexpr size_t kLongPage = 4096;
 constexpr uint16_t kDebugLog = 0x1012;  // a function of the OEM protocol
-
-enum Opcode : uint8_t { SECURITY_PROTOCOL_IN = 0xA2, SECURITY_PROTOCOL_OUT = 0xB5 };
 
 // What a command reports when it fails.
 struct Step {
@@ -34,22 +33,20 @@ constexpr Step kTCGSupport = {"GetTCGSupport", false, L"Security Protocol dataIn
                               L"]"};
 
 struct Command {
-  Opcode opcode;
+  SecurityBlock::Operation operation;
   Protocol::eSP protocol;
   uint16_t function;
 };
 
 void Exchange(ISNTXfer& transfer, const Command& command, uint8_t* data, size_t size,
               unsigned timeout, const Step& step) {
-  const auto byte = [](size_t value, int shift) { return static_cast<uint8_t>(value >> shift); };
-  const auto& [opcode, protocol, function] = command;
-  const uint8_t block[12] = {
-      opcode,         protocol,       byte(function, 8), byte(function, 0), 0, 0,
-      byte(size, 24), byte(size, 16), byte(size, 8),     byte(size, 0),     0, 0};
+  const auto& [operation, protocol, function] = command;
+  const Bytes block =
+      SecurityBlock{operation, protocol, function, static_cast<uint32_t>(size)}.ToRaw();
   uint8_t sense[32] = {};
   SNTOutput_D2H out{sense, sizeof sense};
-  const SNTInput_H2D in{block, sizeof block};
-  const int result = opcode == SECURITY_PROTOCOL_IN
+  const SNTInput_H2D in{block.data(), static_cast<uint32_t>(block.size())};
+  const int result = operation == SecurityBlock::IN
                          ? transfer.DataIn(out, in, data, size, timeout)
                          : transfer.DataOut(out, in, data, size, timeout);
   if (result == SILC_OK) return;
@@ -82,7 +79,7 @@ Step StepOfSend(Protocol::eSP protocol) {
 
 void ReadReply(ISNTXfer& transfer, Protocol::eSP protocol, uint16_t function, Bytes& data,
                unsigned timeout, const Step& step) {
-  Exchange(transfer, {SECURITY_PROTOCOL_IN, protocol, function}, data.data(), data.size(), timeout,
+  Exchange(transfer, {SecurityBlock::IN, protocol, function}, data.data(), data.size(), timeout,
            step);
 }
 
@@ -95,8 +92,8 @@ constexpr uint32_t kAllNamespaces = 0xFFFFFFFF;
 
 void SNTSecurityProtocolOut::Send(Protocol::eSP protocol, uint16_t function, const Bytes& data,
                                   unsigned timeout) {
-  Exchange(*transfer_, {SECURITY_PROTOCOL_OUT, protocol, function},
-           const_cast<uint8_t*>(data.data()), data.size(), timeout, StepOfSend(protocol));
+  Exchange(*transfer_, {SecurityBlock::OUT, protocol, function}, const_cast<uint8_t*>(data.data()),
+           data.size(), timeout, StepOfSend(protocol));
 }
 
 void SNTSecurityProtocolOut::SendAuthPayload(const uint8_t* payload, uint32_t size) {
