@@ -1,13 +1,11 @@
 #include "mac/disks/boot_sector.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <array>
 #include <cstring>
 
 #include "mac/disks/drive_table.h"
+#include "mac/machine/files.h"
 #include "mac/machine/log.h"
 
 namespace mac::disks {
@@ -71,10 +69,10 @@ void WriteBootSector(const State& state, const std::string& name) {
     sector[510] = 0x55;
     sector[511] = 0xAA;
   }
-  int file = open(image.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
-  if (file < 0) return;
-  if (pwrite(file, sector.data(), sector.size(), 0) < 0) machine::Log("cannot write " + image);
-  close(file);
+  const machine::Descriptor file(open(image.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666));
+  if (pwrite(file.Number(), sector.data(), sector.size(), 0) < 0) {
+    machine::Log("cannot write " + image);
+  }
 }
 
 }  // namespace mac::disks

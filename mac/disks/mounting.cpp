@@ -9,6 +9,7 @@
 
 #include "mac/disks/folders.h"
 #include "mac/machine/agenda.h"
+#include "mac/process/table.h"
 
 namespace mac::disks {
 namespace {
@@ -113,9 +114,8 @@ void UnmountVolumes(const std::vector<std::string>& uuids) {
 }
 
 OpenFiles::OpenFiles() {
-  for (const std::string& process : Names("/proc")) {
-    if (!std::isdigit(static_cast<unsigned char>(process[0]))) continue;
-    const std::string folder = "/proc/" + process + "/";
+  for (pid_t process : process::HostProcesses()) {
+    const std::string folder = "/proc/" + std::to_string(process) + "/";
     AddTarget(folder + "cwd", paths_);
     for (const std::string& file : Names(folder + "fd")) AddTarget(folder + "fd/" + file, paths_);
   }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "mac/machine/texts.h"
+
 namespace mac::drives {
 
 std::uint64_t Little(const std::uint8_t* at, std::size_t width) {
@@ -37,13 +39,7 @@ Bytes ToBytes(const Value& value) {
 }
 
 std::string Hex(const std::uint8_t* at, std::size_t length) {
-  static constexpr char kDigits[] = "0123456789ABCDEF";
-  std::string text;
-  for (std::size_t i = 0; i < length; ++i) {
-    text += kDigits[at[i] >> 4];
-    text += kDigits[at[i] & 15];
-  }
-  return text;
+  return machine::Hex({reinterpret_cast<const char*>(at), length});
 }
 
 }  // namespace mac::drives

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <fstream>
-#include <iterator>
 
 #include "mac/drives/medium.h"
+#include "mac/machine/files.h"
 
 namespace mac::drives {
 namespace {
@@ -54,9 +54,9 @@ bool FirmwareComplete(const Drive& drive) {
 
 std::string ReceivedRevision(const Drive& drive) {
   Need(FirmwareComplete(drive));
-  std::ifstream file(DriveFile(drive, "firmware"), std::ios::binary);
-  const Bytes image{std::istreambuf_iterator<char>(file), {}};
-  const Bytes revision = CheckFirmware(image.data(), image.size());
+  const std::string image = machine::ReadFile(DriveFile(drive, "firmware")).value_or("");
+  const Bytes revision =
+      CheckFirmware(reinterpret_cast<const std::uint8_t*>(image.data()), image.size());
   return std::string(revision.begin(), revision.end());
 }
 

@@ -1,8 +1,5 @@
 #include "mac/drives/medium.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -11,6 +8,7 @@
 
 #include "mac/drives/secure_area.h"
 #include "mac/drives/trace.h"
+#include "mac/machine/files.h"
 
 namespace mac::drives {
 namespace {
@@ -18,18 +16,13 @@ namespace {
 // A file of a drive; what lies behind its end reads as zeros.
 class Image {
  public:
-  Image(const std::string& path, int mode)
-      : descriptor_(open(path.c_str(), mode | O_CLOEXEC, 0666)) {
-    if (descriptor_ < 0 && (mode & O_CREAT)) throw std::runtime_error("cannot write " + path);
+  Image(const std::string& path, int mode) : file_(open(path.c_str(), mode | O_CLOEXEC, 0666)) {
+    if (!file_ && (mode & O_CREAT)) throw std::runtime_error("cannot write " + path);
   }
-  ~Image() {
-    if (descriptor_ >= 0) close(descriptor_);
-  }
-  Image(const Image&) = delete;
 
   void Read(std::uint64_t offset, std::uint8_t* data, std::uint64_t length) const {
     while (length) {
-      const ssize_t got = descriptor_ < 0 ? 0 : pread(descriptor_, data, length, offset);
+      const ssize_t got = pread(file_.Number(), data, length, offset);
       if (got < 0 && errno == EINTR) continue;
       if (got <= 0) break;
       data += got, offset += got, length -= got;
@@ -38,7 +31,7 @@ class Image {
   }
   void Write(std::uint64_t offset, const std::uint8_t* data, std::uint64_t length) const {
     while (length) {
-      const ssize_t put = pwrite(descriptor_, data, length, offset);
+      const ssize_t put = pwrite(file_.Number(), data, length, offset);
       if (put < 0 && errno == EINTR) continue;
       if (put <= 0) throw std::runtime_error("a drive's image cannot be written");
       data += put, offset += put, length -= put;
@@ -46,7 +39,7 @@ class Image {
   }
 
  private:
-  int descriptor_;
+  machine::Descriptor file_;
 };
 
 std::string UserImage(const Drive& drive) { return DriveFile(drive, "img"); }

@@ -5,10 +5,9 @@
 #include <openssl/rand.h>
 #include <openssl/sha.h>
 
-#include <fstream>
-#include <iterator>
 #include <stdexcept>
 
+#include "mac/machine/files.h"
 #include "mac/machine/places.h"
 
 namespace mac::drives {
@@ -16,8 +15,7 @@ namespace {
 
 // "DriveAuthKey", then "SAreaKey", as the build has drawn them.
 Bytes Key(int number) {
-  std::ifstream file(machine::kDriveKeys, std::ios::binary);
-  const Bytes keys{std::istreambuf_iterator<char>(file), {}};
+  const std::string keys = machine::ReadFile(machine::kDriveKeys).value_or("");
   if (keys.size() != 64) throw std::runtime_error("the drives' keys cannot be read");
   return Bytes(keys.begin() + 32 * number, keys.begin() + 32 * (number + 1));
 }

@@ -1,9 +1,5 @@
 #include "mac/drives/trace.h"
 
-#include <fcntl.h>
-#include <sys/mman.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <atomic>
 #include <map>
@@ -11,6 +7,7 @@
 #include <stdexcept>
 
 #include "mac/clock.h"
+#include "mac/machine/files.h"
 
 namespace mac::drives {
 namespace {
@@ -38,14 +35,11 @@ struct Log {
 };
 
 Log* Map(const std::string& path) {
-  const int file = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
-  void* place = MAP_FAILED;
-  if (file >= 0 && posix_fallocate(file, 0, sizeof(Log)) == 0) {
-    place = mmap(nullptr, sizeof(Log), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+  const machine::Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666));
+  if (!file || posix_fallocate(file.Number(), 0, sizeof(Log)) != 0) {
+    throw std::runtime_error("cannot write " + path);
   }
-  if (file >= 0) close(file);
-  if (place == MAP_FAILED) throw std::runtime_error("cannot map " + path);
-  return static_cast<Log*>(place);
+  return static_cast<Log*>(machine::MapShared(file, sizeof(Log)));
 }
 
 // It lasts as long as the machine, and a process has only one machine.

@@ -12,8 +12,8 @@
 #include <memory>
 #include <sstream>
 
+#include "mac/machine/files.h"
 #include "mac/network.h"
-#include "mac/process/descriptor.h"
 
 namespace mac::host {
 namespace {
@@ -104,7 +104,7 @@ class Connection {
   Connection(const Url& url, Moment until)
       : until_(until), context_(nullptr, SSL_CTX_free), session_(nullptr, SSL_free) {
     std::optional<sockaddr_in> address = ResolveHost(url.host, url.port);
-    socket_ = process::Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    socket_ = machine::Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     open_ = address && socket_ && LimitWaits(socket_.Number(), until) &&
             connect(socket_.Number(), reinterpret_cast<const sockaddr*>(&*address),
                     sizeof *address) == 0 &&
@@ -136,7 +136,7 @@ class Connection {
   }
 
   Moment until_;
-  process::Descriptor socket_;
+  machine::Descriptor socket_;
   Context context_;
   Session session_;
   bool open_ = false;

@@ -4,11 +4,10 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <vector>
 
 #include "mac/kernel.h"
+#include "mac/machine/files.h"
 #include "mac/machine/machine.h"
 #include "mac/machine/places.h"
 
@@ -29,18 +28,13 @@ std::vector<fs::path> Installed() {
   return extensions;
 }
 
-Value Information(const fs::path& extension) {
-  std::ifstream file(extension / "Contents/Info.plist", std::ios::binary);
-  return CFPropertyListCreateWithData(
-      std::string(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()));
-}
-
 }  // namespace
 
 std::optional<Extension> FindExtension(const std::string& className) {
   for (const fs::path& extension : Installed()) {
-    Value information = Information(extension);
-    for (const auto& [name, personality] : information["IOKitPersonalities"].members()) {
+    const Value list = CFPropertyListCreateWithData(
+        machine::ReadFile(extension / "Contents/Info.plist").value_or(""));
+    for (const auto& [name, personality] : list["IOKitPersonalities"].members()) {
       if (personality["IOClass"].asString() != className) continue;
       return Extension{extension / "Contents/MacOS" / extension.stem(), personality};
     }

@@ -1,27 +1,23 @@
 #include "mac/machine/create.h"
 
-#include <fcntl.h>
 #include <sys/file.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
-#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <random>
 #include <set>
 #include <stdexcept>
-#include <thread>
 
 #include "mac/machine/agenda.h"
 #include "mac/machine/data.h"
 #include "mac/machine/database.h"
+#include "mac/machine/files.h"
 #include "mac/machine/pulse.h"
 #include "mac/machine/transaction.h"
-#include "mac/process.h"
+#include "mac/process/table.h"
 
 namespace mac::machine {
 namespace fs = std::filesystem;
@@ -36,19 +32,12 @@ constexpr const char* kRoot[] = {
     "Users/second/Library/Application Support",
 };
 
-class FileLock {
- public:
-  explicit FileLock(const std::string& path)
-      : file_(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
-    if (file_ < 0 || flock(file_, LOCK_EX) != 0) throw std::runtime_error("cannot lock " + path);
-  }
-  ~FileLock() { close(file_); }
-  FileLock(const FileLock&) = delete;
-  FileLock& operator=(const FileLock&) = delete;
-
- private:
-  int file_;
-};
+// Others wait for as long as the descriptor lives.
+Descriptor Locked(const std::string& path) {
+  Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666));
+  if (flock(file.Number(), LOCK_EX) != 0) throw std::runtime_error("cannot lock " + path);
+  return file;
+}
 
 std::string DefaultFolder() {
   const char* home = std::getenv("HOME");
@@ -99,43 +88,11 @@ void FillDatabase(const std::string& path, const std::string& folder,
 
 // The host has restarted, and the machine with it: all that was to happen later is due.
 void RestartWithHost(const std::string& folder) {
-  FileLock lock(folder + ".lock");
+  const Descriptor lock = Locked(folder + ".lock");
   if (!HostHasRestarted(folder + "/clock")) return;
   Connection(folder + "/machine.db").Run("UPDATE agenda SET due = 0", {});
   WritePulse(folder + "/clock.new");
   fs::rename(folder + "/clock.new", folder + "/clock");
-}
-
-// The process and those that started it.
-std::vector<pid_t> Ancestry(pid_t process) {
-  std::vector<pid_t> line;
-  while (process > 1) {
-    line.push_back(process);
-    std::string stat;
-    std::getline(std::ifstream("/proc/" + std::to_string(process) + "/stat"), stat);
-    std::size_t name = stat.rfind(") ");
-    process = name == std::string::npos ? 0 : std::atoi(stat.c_str() + name + 4);
-  }
-  return line;
-}
-
-void EndPrograms() {
-  std::vector<pid_t> spared = Ancestry(getpid());
-  auto others = [&] {
-    std::vector<pid_t> processes = proc_listpids();
-    processes.erase(std::remove_if(processes.begin(), processes.end(),
-                                   [&](pid_t process) {
-                                     return std::count(spared.begin(), spared.end(), process);
-                                   }),
-                    processes.end());
-    return processes;
-  };
-  auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(5);
-  for (auto left = others(); !left.empty() && std::chrono::steady_clock::now() < limit;
-       left = others()) {
-    for (pid_t process : left) kill(process, SIGKILL);
-    std::this_thread::sleep_for(std::chrono::milliseconds(2));
-  }
 }
 
 std::vector<std::function<void()>>& RebootWork() {
@@ -164,7 +121,7 @@ void Create(const std::string& given, const std::vector<std::string>& drives) {
   if (fs::exists(folder + "/machine.db")) return;
   CheckPath(folder);
   fs::create_directories(fs::path(folder).parent_path());
-  FileLock lock(folder + ".lock");
+  const Descriptor lock = Locked(folder + ".lock");
   if (fs::exists(folder + "/machine.db")) return;
   std::string beside = folder + ".new";
   fs::remove_all(beside);
@@ -177,14 +134,14 @@ void Create(const std::string& given, const std::vector<std::string>& drives) {
 
 void End() {
   std::string folder = Folder();
-  EndPrograms();
+  process::EndOthers();
   RemoveVolumes(Tag());
   fs::remove_all(folder);
   fs::remove(folder + ".lock");
 }
 
 void Reboot() {
-  EndPrograms();
+  process::EndOthers();
   Change([](Database& database) {
     for (const auto& work : RebootWork()) work();  // it still knows the last boot
     Rate rate = CurrentRate();

@@ -1,13 +1,11 @@
 #include "mac/machine/log.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <ctime>
 
 #include "mac/clock.h"
+#include "mac/machine/files.h"
 #include "mac/machine/machine.h"
 
 namespace mac::machine {
@@ -22,12 +20,9 @@ void Log(const std::string& text, const char* sender) noexcept {
     std::string line = date + std::string(sender) + "[" + std::to_string(getpid()) + "]: " + text;
     std::replace(line.begin(), line.end(), '\n', ' ');
     line += '\n';
-    int file = open((Folder() + "/log/system.log").c_str(),
-                    O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644);
-    if (file >= 0) {
-      [[maybe_unused]] ssize_t written = write(file, line.data(), line.size());
-      close(file);
-    }
+    Descriptor file(open((Folder() + "/log/system.log").c_str(),
+                         O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644));
+    [[maybe_unused]] ssize_t written = write(file.Number(), line.data(), line.size());
   } catch (...) {
   }
   errno = error;

@@ -1,6 +1,5 @@
 #include "mac/machine/pulse.h"
 
-#include <fcntl.h>
 #include <linux/futex.h>
 #include <sys/mman.h>
 #include <sys/syscall.h>
@@ -11,25 +10,20 @@
 #include <fstream>
 #include <stdexcept>
 
+#include "mac/machine/files.h"
 #include "mac/machine/machine.h"
 
 namespace mac::machine {
 namespace {
 
 std::string HostBoot() {
-  std::string id;
-  std::getline(std::ifstream("/proc/sys/kernel/random/boot_id"), id);
-  return id.substr(0, sizeof Pulse::hostBoot - 1);
+  const std::string id = ReadFile("/proc/sys/kernel/random/boot_id").value_or("");
+  return id.substr(0, id.find('\n'));
 }
 
 Pulse* Map(const std::string& path) {
-  int file = open(path.c_str(), O_RDWR | O_CLOEXEC);
-  void* place = file < 0
-                    ? MAP_FAILED
-                    : mmap(nullptr, sizeof(Pulse), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
-  if (file >= 0) close(file);
-  if (place == MAP_FAILED) throw std::runtime_error("cannot map " + path);
-  return static_cast<Pulse*>(place);
+  return static_cast<Pulse*>(
+      MapShared(Descriptor(open(path.c_str(), O_RDWR | O_CLOEXEC)), sizeof(Pulse)));
 }
 
 void Wake(std::atomic<std::uint32_t>& word) {

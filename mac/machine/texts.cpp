@@ -6,8 +6,17 @@
 namespace mac::machine {
 namespace {
 
-constexpr char kHexDigits[] = "0123456789ABCDEF";
 constexpr char kBase64Digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+
+std::string InDigits(std::string_view bytes, const char* sixteen) {
+  std::string digits;
+  digits.reserve(bytes.size() * 2);
+  for (unsigned char byte : bytes) {
+    digits += sixteen[byte >> 4];
+    digits += sixteen[byte & 15];
+  }
+  return digits;
+}
 
 int HexDigit(char c) {
   if (c >= '0' && c <= '9') return c - '0';
@@ -64,15 +73,8 @@ std::optional<double> RealNumber(const std::string& text) {
   return number;
 }
 
-std::string Hex(const std::string& bytes) {
-  std::string digits;
-  digits.reserve(bytes.size() * 2);
-  for (unsigned char byte : bytes) {
-    digits += kHexDigits[byte >> 4];
-    digits += kHexDigits[byte & 15];
-  }
-  return digits;
-}
+std::string Hex(std::string_view bytes) { return InDigits(bytes, "0123456789ABCDEF"); }
+std::string LowerHex(std::string_view bytes) { return InDigits(bytes, "0123456789abcdef"); }
 
 std::optional<std::string> FromHex(const std::string& digits) {
   if (digits.size() % 2) return {};

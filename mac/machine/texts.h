@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "mac/property_list.h"
 
@@ -13,7 +14,8 @@ std::string Utf8(char32_t code);
 std::string Digits(const Value& number);  // a real one always shows that it is one: "2.0"
 std::optional<double> RealNumber(const std::string& text);  // blanks around it are left out
 
-std::string Hex(const std::string& bytes);  // capitals
+std::string Hex(std::string_view bytes);       // capitals
+std::string LowerHex(std::string_view bytes);  // as digests are written
 std::optional<std::string> FromHex(const std::string&);
 std::string Base64(const std::string& bytes);
 std::optional<std::string> FromBase64(const std::string&);  // blanks are left out

@@ -5,10 +5,10 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "mac/machine/files.h"
 #include "mac/machine/machine.h"
 #include "mac/process/paths.h"
 #include "mac/property_list.h"
-#include "mac/signing/trailer.h"
 
 namespace mac {
 
@@ -37,7 +37,7 @@ std::optional<NSBundle> NSBundle::bundleWithPath(const std::string& path) {
 std::string NSBundle::bundlePath() const { return path_; }
 
 std::string NSBundle::objectForInfoDictionaryKey(const std::string& key) const {
-  std::optional<std::string> list = signing::ReadFile(path_ + "/Contents/Info.plist");
+  std::optional<std::string> list = machine::ReadFile(path_ + "/Contents/Info.plist");
   if (!list) return {};
   Value value = CFPropertyListCreateWithData(*list)[key];
   return value.kind() == Value::Bool ? (value.asBool() ? "1" : "0") : value.asString();
@@ -53,7 +53,7 @@ std::string CodeVersion(const std::string& path) {
   if (std::optional<NSBundle> bundle = NSBundle::bundleWithPath(path)) {
     return bundle->objectForInfoDictionaryKey("CFBundleVersion");
   }
-  std::optional<std::string> file = signing::ReadFile(path);
+  std::optional<std::string> file = machine::ReadFile(path);
   if (!file) return {};
   // Put together here, or this library would find the text in itself.
   const std::string stamp = std::string("mac-code-") + "version=";

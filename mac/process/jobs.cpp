@@ -7,12 +7,12 @@
 
 #include "mac/clock.h"
 #include "mac/machine/core.h"
+#include "mac/machine/files.h"
 #include "mac/machine/log.h"
 #include "mac/machine/machine.h"
 #include "mac/process/spawn.h"
 #include "mac/process/table.h"
 #include "mac/process/user.h"
-#include "mac/signing/trailer.h"
 
 namespace mac::process {
 namespace {
@@ -37,7 +37,7 @@ void End(pid_t pid) {
 }  // namespace
 
 std::optional<Job> JobIn(const std::string& propertyList) {
-  std::optional<std::string> text = signing::ReadFile(propertyList);
+  std::optional<std::string> text = machine::ReadFile(propertyList);
   if (!text) return {};
   Value list = CFPropertyListCreateWithData(*text);
   Job job{list["Label"].asString(), {}, list["RunAtLoad"].asBool(), propertyList};

@@ -23,8 +23,9 @@
 #include <list>
 #include <thread>
 
+#include "mac/machine/files.h"
 #include "mac/machine/machine.h"
-#include "mac/process/descriptor.h"
+#include "mac/machine/texts.h"
 #include "mac/process/spawn.h"
 #include "mac/process/table.h"
 #include "mac/process/user.h"
@@ -41,7 +42,7 @@ class CFMessagePort {
 
 namespace {
 
-using process::Descriptor;
+using machine::Descriptor;
 using Moment = std::chrono::steady_clock::time_point;  // what sockets take is real time
 
 constexpr size_t kLongest = 64u << 20;
@@ -73,7 +74,7 @@ struct Address {
 
   explicit Address(const std::string& port) {
     std::string place = machine::Folder() + '\0' + process::CurrentUser() + '\0' + port;
-    std::string text = "mac-port-" + signing::Hexadecimal(signing::Digest(place));
+    std::string text = "mac-port-" + machine::Hex(signing::Digest(place));
     name.sun_family = AF_UNIX;
     std::memcpy(name.sun_path + 1, text.data(), text.size());
     length = socklen_t(offsetof(sockaddr_un, sun_path) + 1 + text.size());

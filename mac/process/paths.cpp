@@ -9,6 +9,7 @@
 #include <sstream>
 #include <string_view>
 
+#include "mac/machine/files.h"
 #include "mac/machine/machine.h"
 #include "mac/machine/places.h"
 #include "mac/process.h"
@@ -50,9 +51,7 @@ void LayDownLicence() {
   std::string text = "{\\rtf1\\ansi\n{\\b SOFTWARE LICENSE AGREEMENT FOR macOS " +
                      machine::Setting("os.name").asString() + "\\\n}}\n";
   std::filesystem::path file = machine::Folder() + "/root" + kLicence;
-  std::ostringstream present;
-  present << std::ifstream(file).rdbuf();
-  if (present.str() == text) return;
+  if (machine::ReadFile(file) == text) return;
   std::error_code ignored;
   std::filesystem::create_directories(file.parent_path(), ignored);
   std::string beside = file.string() + "." + std::to_string(::getpid());

@@ -11,8 +11,10 @@
 
 #include "mac/bundle.h"
 #include "mac/control/control.h"
+#include "mac/machine/files.h"
 #include "mac/machine/machine.h"
 #include "mac/machine/places.h"
+#include "mac/machine/texts.h"
 #include "mac/signing/trailer.h"
 
 namespace mac {
@@ -46,9 +48,9 @@ std::optional<std::string> ListOf(const fs::path& bundle) {
     if (entry.is_symlink() && !Inside(fs::canonical(entry.path()), top)) return {};
     std::string path = entry.path().lexically_relative(top);
     if (entry.is_directory() || path == kList) continue;
-    std::optional<std::string> content = signing::ReadFile(entry.path());
+    std::optional<std::string> content = machine::ReadFile(entry.path());
     if (!content) return {};
-    digests[path] = signing::Hexadecimal(signing::Digest(*content));
+    digests[path] = machine::LowerHex(signing::Digest(*content));
   }
   std::string list;
   for (const auto& [path, digest] : digests) list += digest + "  " + path + "\n";
@@ -57,9 +59,9 @@ std::optional<std::string> ListOf(const fs::path& bundle) {
 
 bool Verify(const fs::path& path, const std::string& team) {
   bool isBundle = fs::is_directory(path);
-  std::optional<std::string> file = signing::ReadFile(isBundle ? path / kList : path);
+  std::optional<std::string> file = machine::ReadFile(isBundle ? path / kList : path);
   if (!file) return false;
-  if (machine::Fault("signature", {signing::Hexadecimal(signing::Digest(*file))})) return false;
+  if (machine::Fault("signature", {machine::LowerHex(signing::Digest(*file))})) return false;
   std::optional<Identity> signer = Signer(*file);
   if (!signer || team.empty() || signer->team != team) return false;
   return !isBundle || ListOf(path) == signing::Unsigned(*file);
@@ -81,7 +83,7 @@ bool VerifyCode(const std::string& path, const std::string& team) {
 std::optional<std::string> TaskEntitlement(const std::string& key) {
   std::lock_guard lock(ownMutex);
   if (!own) {
-    std::optional<std::string> program = signing::ReadFile("/proc/self/exe");
+    std::optional<std::string> program = machine::ReadFile("/proc/self/exe");
     own = program ? Signer(*program) : std::nullopt;
   }
   if (!*own) return {};
@@ -109,7 +111,7 @@ void Sign(const std::string& path, const std::string& team, const std::string& i
     fs::create_directories(fs::path(file).parent_path());
     std::ofstream(file) << *list;
   }
-  std::optional<std::string> key = signing::ReadFile(machine::kSigningKey);
+  std::optional<std::string> key = machine::ReadFile(machine::kSigningKey);
   if (!key || !signing::SignFile(file, payload, *key)) {
     throw std::runtime_error("cannot sign " + path);
   }

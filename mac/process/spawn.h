@@ -9,9 +9,11 @@
 #include <string>
 #include <vector>
 
-#include "mac/process/descriptor.h"
+#include "mac/machine/files.h"
 
 namespace mac::process {
+
+using machine::Descriptor;
 
 struct Program {
   std::string path;  // the Mac path under which it stands in the process table

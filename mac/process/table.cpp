@@ -1,12 +1,17 @@
 #include "mac/process/table.h"
 
+#include <signal.h>
 #include <unistd.h>
 
-#include <fstream>
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
 #include <iterator>
 #include <mutex>
 #include <sstream>
+#include <thread>
 
+#include "mac/machine/files.h"
 #include "mac/machine/machine.h"
 #include "mac/process.h"
 #include "mac/process/paths.h"
@@ -49,17 +54,39 @@ std::vector<Entry> Select(const std::string& condition, const machine::Row& para
   return running;
 }
 
+// What the host says of a process, from its 3rd field on: the state, the parent, ... Empty: it has
+// gone. The name before them stands in parentheses and may hold anything.
+std::vector<std::string> StatOf(pid_t pid) {
+  const std::string line = machine::ReadFile("/proc/" + std::to_string(pid) + "/stat").value_or("");
+  std::istringstream rest(line.substr(line.rfind(')') + 1));
+  return {std::istream_iterator<std::string>(rest), {}};
+}
+
+// The process and those that started it.
+std::vector<pid_t> Ancestry(pid_t pid) {
+  std::vector<pid_t> line;
+  while (pid > 1) {
+    line.push_back(pid);
+    const std::vector<std::string> fields = StatOf(pid);
+    pid = fields.size() < 2 ? 0 : std::stoi(fields[1]);
+  }
+  return line;
+}
+
 }  // namespace
 
+std::vector<pid_t> HostProcesses() {
+  std::vector<pid_t> processes;
+  std::error_code ignored;
+  for (const auto& entry : std::filesystem::directory_iterator("/proc", ignored)) {
+    const std::string name = entry.path().filename();
+    if (name.find_first_not_of("0123456789") == name.npos) processes.push_back(std::stoi(name));
+  }
+  return processes;
+}
+
 std::optional<long long> StartTime(pid_t pid) {
-  std::ifstream file("/proc/" + std::to_string(pid) + "/stat");
-  std::string line;
-  if (!std::getline(file, line)) return {};
-  // The name in parentheses may hold anything; behind it follow the fields from the 3rd on.
-  size_t name = line.rfind(')');
-  if (name == std::string::npos) return {};
-  std::istringstream rest(line.substr(name + 1));
-  std::vector<std::string> fields{std::istream_iterator<std::string>(rest), {}};
+  const std::vector<std::string> fields = StatOf(pid);
   if (fields.size() < 20) return {};
   const std::string &state = fields[0], &threads = fields[17], &started = fields[19];
   // While other threads of a zombie end, its ports and files are still in use.
@@ -96,6 +123,20 @@ void Enter(const Entry& child) {
 void Forget(pid_t pid) {
   machine::Change(
       [&](machine::Database& table) { table.Run("DELETE FROM process WHERE pid = ?", {pid}); });
+}
+
+void EndOthers() {
+  const std::vector<pid_t> spared = Ancestry(::getpid());
+  auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+  for (bool left = true; left && std::chrono::steady_clock::now() < limit;) {
+    left = false;
+    for (const Entry& program : Running()) {
+      if (std::count(spared.begin(), spared.end(), program.pid)) continue;
+      left = true;
+      kill(program.pid, SIGKILL);
+    }
+    if (left) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
 }
 
 std::vector<Entry> Running() {

@@ -23,6 +23,11 @@ void Forget(pid_t);                // a child whose program could not start
 std::vector<Entry> Running();      // ascending; without those that have gone
 std::optional<Entry> Find(pid_t);  // none: it has gone, or was never here
 
+// Ends all programs of this machine but this one and those that started it.
+void EndOthers();
+
+std::vector<pid_t> HostProcesses();  // all of this host, whoever they belong to
+
 // When a process was started, by the host; none: it has gone. A zombie has gone.
 std::optional<long long> StartTime(pid_t);
 

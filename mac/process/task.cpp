@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <condition_variable>
 #include <cstring>
-#include <filesystem>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -32,7 +31,7 @@ struct TaskState {
 
 namespace {
 
-using process::Descriptor;
+using machine::Descriptor;
 using State = std::shared_ptr<TaskState>;
 
 // A file in memory: however slowly the program reads, nobody has to feed it.
@@ -130,14 +129,9 @@ bool IsUtf8(const std::string& text) {
 
 // Whether processes of this group run. Zombies, whose parent may never reap them, don't.
 bool GroupRuns(pid_t group) {
-  std::error_code ignored;
-  for (const auto& entry : std::filesystem::directory_iterator("/proc", ignored)) {
-    std::string name = entry.path().filename();
-    if (name.find_first_not_of("0123456789") != std::string::npos) continue;
-    pid_t pid = pid_t(std::stol(name));
-    if (getpgid(pid) == group && process::StartTime(pid)) return true;
-  }
-  return false;
+  const std::vector<pid_t> processes = process::HostProcesses();
+  return std::any_of(processes.begin(), processes.end(),
+                     [&](pid_t pid) { return getpgid(pid) == group && process::StartTime(pid); });
 }
 
 }  // namespace

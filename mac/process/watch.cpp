@@ -17,7 +17,7 @@
 namespace mac {
 namespace {
 
-using process::Descriptor;
+using machine::Descriptor;
 
 // One thread for all watches. It lives as long as the process.
 class ExitWatcher {

@@ -1,7 +1,6 @@
 #include <charconv>
-#include <fstream>
-#include <iterator>
 
+#include "mac/machine/files.h"
 #include "mac/process.h"
 #include "mac/programs/diskutil.h"
 
@@ -45,9 +44,8 @@ bool IsBeingFormatted(const std::string& disk) {
   const std::string node = std::string(1, '\0') + "/dev/r" + disk + '\0';
   for (pid_t pid : proc_listpids()) {
     if (proc_name(pid) != "newfs_exfat") continue;
-    std::ifstream file("/proc/" + std::to_string(pid) + "/cmdline");
-    const std::string words(std::istreambuf_iterator<char>(file), {});
-    if (words.find(node) != std::string::npos) return true;
+    const auto words = machine::ReadFile("/proc/" + std::to_string(pid) + "/cmdline");
+    if (words && words->find(node) != std::string::npos) return true;
   }
   return false;
 }

@@ -3,6 +3,7 @@
 #include <iostream>
 
 #include "Dev/Foun/ProductData/maker.h"
+#include "mac/machine/files.h"
 #include "mac/signing/trailer.h"
 
 int main(int count, char** words) {
@@ -17,7 +18,7 @@ int main(int count, char** words) {
   }
   std::string payload =
       "{\"identifier\":\"" + identifier + "\",\"team\":\"" + product::kSigningTeam + "\"}";
-  std::optional<std::string> key = mac::signing::ReadFile(words[1]);
+  std::optional<std::string> key = mac::machine::ReadFile(words[1]);
   if (key && mac::signing::SignFile(words[2], payload, *key)) return 0;
   std::cerr << "mac-sign: cannot sign " << words[2] << "\n";
   return 1;

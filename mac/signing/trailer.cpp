@@ -10,6 +10,8 @@
 #include <fstream>
 #include <memory>
 
+#include "mac/machine/files.h"
+
 namespace mac::signing {
 namespace {
 
@@ -74,15 +76,6 @@ std::string Digest(std::string_view content) {
   return digest;
 }
 
-std::string Hexadecimal(std::string_view bytes) {
-  std::string text;
-  for (unsigned char byte : bytes) {
-    text += "0123456789abcdef"[byte >> 4];
-    text += "0123456789abcdef"[byte & 15];
-  }
-  return text;
-}
-
 std::string_view Unsigned(std::string_view file) {
   std::optional<Parts> parts = Split(file);
   return parts ? parts->content : file;
@@ -103,19 +96,10 @@ std::optional<std::string> SignedPayload(std::string_view file, const std::strin
   return std::string(parts->payload);
 }
 
-std::optional<std::string> ReadFile(const std::string& path) {
-  struct stat status;
-  if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return {};
-  std::ifstream file(path, std::ios::binary);
-  std::string content(size_t(status.st_size), '\0');
-  if (!file.read(content.data(), std::streamsize(content.size()))) return {};
-  return content;
-}
-
 bool SignFile(const std::string& link, const std::string& payload, const std::string& privateKey) {
   std::error_code missing;
   std::string path = std::filesystem::canonical(link, missing);
-  std::optional<std::string> file = ReadFile(path);
+  std::optional<std::string> file = machine::ReadFile(path);
   struct stat status;
   if (!file || stat(path.c_str(), &status) != 0) return false;
   std::string_view content = Unsigned(*file);

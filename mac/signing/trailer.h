@@ -13,7 +13,6 @@
 namespace mac::signing {
 
 std::string Digest(std::string_view content);  // SHA-256, 32 bytes
-std::string Hexadecimal(std::string_view bytes);
 
 // The content without its trailer; all of it when there is none.
 std::string_view Unsigned(std::string_view file);
@@ -21,9 +20,7 @@ std::string_view Unsigned(std::string_view file);
 // The payload of an intact signature by the owner of `publicKey` (PEM text).
 std::optional<std::string> SignedPayload(std::string_view file, const std::string& publicKey);
 
-// Whole files. The new one takes the old one's place by rename and keeps its mode. `privateKey` as
-// PEM text.
-std::optional<std::string> ReadFile(const std::string& path);
+// The signed file takes the old one's place by rename and keeps its mode. `privateKey` as PEM text.
 bool SignFile(const std::string& path, const std::string& payload, const std::string& privateKey);
 
 }  // namespace mac::signing

@@ -9,9 +9,9 @@
 
 #include "mac/control/control.h"
 #include "mac/drives/firmware.h"
+#include "mac/machine/files.h"
 #include "mac/network.h"
 #include "mac/process.h"
-#include "mac/process/descriptor.h"
 
 TEST(Host, NumbersAreReadWithTheirOwnWidth) {
   mac::control::TestMachine machine;
@@ -67,7 +67,7 @@ class Server {
     getsockname(socket_.Number(), reinterpret_cast<sockaddr*>(&address), &length);
     port = std::to_string(ntohs(address.sin_port));
     thread_ = std::thread([this, answer] {
-      mac::process::Descriptor client(accept(socket_.Number(), nullptr, nullptr));
+      mac::machine::Descriptor client(accept(socket_.Number(), nullptr, nullptr));
       char text[4096];
       request.assign(text, size_t(recv(client.Number(), text, sizeof text, 0)));
       send(client.Number(), answer.data(), answer.size(), 0);
@@ -78,7 +78,7 @@ class Server {
   std::string port, request;
 
  private:
-  mac::process::Descriptor socket_;
+  mac::machine::Descriptor socket_;
   std::thread thread_;
 };
 

@@ -56,7 +56,7 @@ class SecureServer {
     SSL_CTX_use_certificate_file(context, certificate_.c_str(), SSL_FILETYPE_PEM);
     SSL_CTX_use_PrivateKey_file(context, key_.c_str(), SSL_FILETYPE_PEM);
     SSL* session = SSL_new(context);
-    mac::process::Descriptor client(accept(socket_.Number(), nullptr, nullptr));
+    mac::machine::Descriptor client(accept(socket_.Number(), nullptr, nullptr));
     SSL_set_fd(session, client.Number());
     if (breaksOff) {  // once it has answered the client's greeting
       char greeting;
@@ -74,7 +74,7 @@ class SecureServer {
     SSL_CTX_free(context);
   }
 
-  mac::process::Descriptor socket_;
+  mac::machine::Descriptor socket_;
   std::string certificate_, key_;
   std::thread thread_;
 };

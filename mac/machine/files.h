@@ -1,14 +1,17 @@
-// A file descriptor that is closed with its owner, never inherited, and never one of 0, 1 and 2.
-
+// Files of the host. Nothing here needs a machine: `mac-sign` is built from it, too.
 #pragma once
 
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <cstddef>
+#include <optional>
+#include <string>
 #include <utility>
 
-namespace mac::process {
+namespace mac::machine {
 
+// A file descriptor that is closed with its owner, never inherited, and never one of 0, 1 and 2.
 class Descriptor {
  public:
   Descriptor() = default;
@@ -34,4 +37,11 @@ class Descriptor {
   int number_ = -1;
 };
 
-}  // namespace mac::process
+// A whole file, those of /proc too. None: there is no such file, or it cannot be read.
+std::optional<std::string> ReadFile(const std::string& path);
+
+// Maps the beginning of a file, as all who map it see it, until the process ends. Throws
+// std::runtime_error.
+void* MapShared(const Descriptor& file, std::size_t length);
+
+}  // namespace mac::machine
