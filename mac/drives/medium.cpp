@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <sstream>
+#include <map>
+#include <mutex>
 #include <stdexcept>
 
 #include "mac/drives/secure_area.h"
@@ -16,8 +17,9 @@ namespace {
 // A file of a drive; what lies behind its end reads as zeros.
 class Image {
  public:
-  Image(const std::string& path, int mode) : file_(open(path.c_str(), mode | O_CLOEXEC, 0666)) {
-    if (!file_ && (mode & O_CREAT)) throw std::runtime_error("cannot write " + path);
+  explicit Image(const std::string& path)
+      : file_(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
+    if (!file_) throw std::runtime_error("cannot open " + path);
   }
 
   void Read(std::uint64_t offset, std::uint8_t* data, std::uint64_t length) const {
@@ -37,27 +39,38 @@ class Image {
       data += put, offset += put, length -= put;
     }
   }
+  void Empty() const {
+    if (ftruncate(file_.Number(), 0) != 0) throw std::runtime_error("an image cannot be emptied");
+  }
 
  private:
-  machine::Descriptor file_;
+  const machine::Descriptor file_;
 };
 
-std::string UserImage(const Drive& drive) { return DriveFile(drive, "img"); }
-std::string SecureImage(const Drive& drive) { return DriveFile(drive, "secure.img"); }
+// Open as long as this process runs: a drive is read too often to open it each time.
+const Image& ImageOf(const std::string& path) {
+  static std::mutex& mutex = *new std::mutex;
+  static auto& images = *new std::map<std::string, Image>;
+  std::lock_guard lock(mutex);
+  return images.try_emplace(path, path).first->second;
+}
+const Image& UserImage(const Drive& drive) { return ImageOf(DriveFile(drive, "img")); }
+const Image& SecureImage(const Drive& drive) { return ImageOf(DriveFile(drive, "secure.img")); }
 
 // Sectors such as "1000,2000-2010".
 struct Range {
   std::uint64_t first, last;
 };
 std::vector<Range> Ranges(const std::string& text) {
-  std::vector<Range> ranges;
-  std::istringstream list(text);
-  const auto number = [](const std::string& digits) -> std::uint64_t {
-    return machine::Number({{"sector", digits}}, "sector");
+  const auto sector = [](const std::string& digits) -> std::uint64_t {
+    return machine::Number(digits);
   };
-  for (std::string item; std::getline(list, item, ',');) {
+  std::vector<Range> ranges;
+  for (std::size_t at = 0, end; at < text.size(); at = end + 1) {
+    end = std::min(text.find(',', at), text.size());
+    const std::string item = text.substr(at, end - at);
     const std::size_t dash = item.find('-');  // without one the last sector is the first
-    ranges.push_back({number(item), number(item.substr(dash + 1))});
+    ranges.push_back({sector(item), sector(item.substr(dash + 1))});
   }
   return ranges;
 }
@@ -110,7 +123,7 @@ std::uint64_t ReadSectors(Drive& drive, std::uint64_t first, std::uint64_t count
   if (TooLong(drive, count)) return 0;
   count = std::min(Sound(drive, "bad", first, count), Sound(drive, "badKept", first, count));
   const std::uint64_t size = drive.SectorSize();
-  Image(UserImage(drive), O_RDONLY).Read(first * size, data, count * size);
+  UserImage(drive).Read(first * size, data, count * size);
   Count(drive.Name(), {count * size / 512, 0, 1, 0});
   return count;
 }
@@ -120,7 +133,7 @@ std::uint64_t WriteSectors(Drive& drive, std::uint64_t first, std::uint64_t coun
   if (TooLong(drive, count)) return 0;
   count = Sound(drive, "badWrite", first, count);
   const std::uint64_t size = drive.SectorSize();
-  Image(UserImage(drive), O_WRONLY | O_CREAT).Write(first * size, data, count * size);
+  UserImage(drive).Write(first * size, data, count * size);
   Cure(drive, first, count);
   Count(drive.Name(), {0, count * size / 512, 0, 1});
   return count;
@@ -140,23 +153,20 @@ std::uint64_t GiveSectors(Drive& drive, std::uint64_t first, std::uint64_t count
 }
 
 void EraseUserData(Drive& drive) {
-  Image(UserImage(drive), O_WRONLY | O_CREAT | O_TRUNC);
+  UserImage(drive).Empty();
   machine::Blank(drive.Name());
 }
 
 void ReadSecureImage(const Drive& drive, std::uint64_t offset, void* data, std::uint64_t length) {
-  Image(SecureImage(drive), O_RDONLY).Read(offset, static_cast<std::uint8_t*>(data), length);
+  SecureImage(drive).Read(offset, static_cast<std::uint8_t*>(data), length);
 }
 
 void WriteSecureImage(const Drive& drive, std::uint64_t offset, const void* data,
                       std::uint64_t length) {
-  Image(SecureImage(drive), O_WRONLY | O_CREAT)
-      .Write(offset, static_cast<const std::uint8_t*>(data), length);
+  SecureImage(drive).Write(offset, static_cast<const std::uint8_t*>(data), length);
 }
 
-void EmptySecureImage(const Drive& drive) {
-  Image(SecureImage(drive), O_WRONLY | O_CREAT | O_TRUNC);
-}
+void EmptySecureImage(const Drive& drive) { SecureImage(drive).Empty(); }
 
 // A raw read may begin and end anywhere; damage counts by whole sectors.
 std::int64_t Kind::Read(Drive& drive, std::uint64_t offset, void* data,

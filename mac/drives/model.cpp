@@ -120,7 +120,7 @@ std::string Drive::Option(const std::string& key) const {
 }
 
 std::int64_t Drive::Number(const std::string& key) const {
-  return machine::Number({{key, Option(key)}}, key);
+  return machine::Number(Option(key));
 }
 
 void Drive::Change(const std::function<void()>& effect) {

@@ -25,7 +25,7 @@ Value Listed(const std::string& numbers) {
   Value list = Value::array();
   std::istringstream text(numbers);
   for (std::string number; std::getline(text, number, ',');)
-    list.add(machine::Number({{"value", number}}, "value"));
+    list.add(machine::Number(number));
   return list;
 }
 

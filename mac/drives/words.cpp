@@ -64,7 +64,7 @@ Value SetAndShow(const Arguments& arguments) {
 Value Power(const Arguments& arguments) {
   constexpr char kUsage[] = "power DRIVE STATE";
   Drive drive = Named(arguments, kUsage);
-  const std::int64_t state = machine::Number({{"state", Argument(arguments, 1, kUsage)}}, "state");
+  const std::int64_t state = machine::Number(Argument(arguments, 1, kUsage));
   drive.Change([&] { drive.Set("link.power", state); });
   return state;
 }
@@ -84,7 +84,7 @@ Value WriteFirmware(const Arguments& arguments) {
   constexpr char kUsage[] = "firmware FILE REVISION BYTES";
   const std::string& path = Argument(arguments, 0, kUsage);
   const Bytes revision = Revision(Argument(arguments, 1, kUsage));
-  const std::int64_t length = machine::Number({{"bytes", Argument(arguments, 2, kUsage)}}, "bytes");
+  const std::int64_t length = machine::Number(Argument(arguments, 2, kUsage));
   const Bytes image = MakeFirmware(revision, length);
   std::ofstream file(path, std::ios::binary);
   file.write(reinterpret_cast<const char*>(image.data()), image.size());

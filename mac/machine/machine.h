@@ -47,8 +47,8 @@ void Record(const std::string& kind,
 bool Privileged();                  // this program runs with administrator rights
 
 using Options = std::map<std::string, std::string>;  // KEY=VALUE pairs, as typed
-std::int64_t Number(const Options&, const std::string& key,
-                    std::int64_t otherwise = 0);  // decimal, or 0x...
+std::int64_t Number(const std::string& digits);      // decimal, or 0x...
+std::int64_t Number(const Options&, const std::string& key, std::int64_t otherwise = 0);
 Milliseconds Seconds(const Options&,
                      const std::string& key = "seconds");  // 0: missing; max(): "never"
 // The fault that is on for `point`, whose words are all among `words` and whose parameters fit.

@@ -109,15 +109,17 @@ bool Privileged() {
   return granted;
 }
 
-std::int64_t Number(const Options& options, const std::string& key, std::int64_t otherwise) {
-  auto found = options.find(key);
-  if (found == options.end()) return otherwise;
-  const std::string& digits = found->second;
+std::int64_t Number(const std::string& digits) {
   bool hexadecimal = digits.compare(0, 2, "0x") == 0;
   // All 64 bits may be used: the highest ones come back as a negative number.
   return digits[0] == '-' ? std::strtoll(digits.c_str(), nullptr, 10)
                           : static_cast<std::int64_t>(
                                 std::strtoull(digits.c_str(), nullptr, hexadecimal ? 16 : 10));
+}
+
+std::int64_t Number(const Options& options, const std::string& key, std::int64_t otherwise) {
+  auto found = options.find(key);
+  return found == options.end() ? otherwise : Number(found->second);
 }
 
 Milliseconds Seconds(const Options& options, const std::string& key) {
