@@ -192,11 +192,11 @@ void NoticeRemovals() {
   }
 }
 
-IOReturn Open(std::uint64_t entry, std::uint32_t type, std::shared_ptr<Connection>& connection) {
+IOReturn Open(const io_service_t& service, std::uint32_t type,
+              std::shared_ptr<Connection>& connection) {
   NoticeRemovals();
-  io_service_t service = IOServiceGetMatchingService(IORegistryEntryIDMatching(entry));
-  std::string drive = machine::DriveOf(entry);
-  if (!service) return kIOReturnNoDevice;
+  if (!IORegistryEntryInPlane(service)) return kIOReturnNoDevice;
+  std::string drive = machine::DriveOf(IORegistryEntryGetRegistryEntryID(service));
   if (IOReturn code = FaultAt("client.open", {IOObjectGetClass(service), drive})) return code;
 
   auto driver = drive.empty() ? nullptr : DriverOf(service, drive);

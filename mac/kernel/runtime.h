@@ -7,11 +7,13 @@
 #include <memory>
 
 #include "mac/io_return.h"
+#include "mac/registry.h"
 
 namespace mac::kernel {
 
 class Connection;  // closed by its last copy
-IOReturn Open(std::uint64_t entry, std::uint32_t type, std::shared_ptr<Connection>& connection);
+IOReturn Open(const io_service_t& service, std::uint32_t type,
+              std::shared_ptr<Connection>& connection);
 IOReturn Call(Connection&, std::uint32_t selector, const void* in, std::size_t inSize, void* out,
               std::size_t* outSize);
 void* BusMemory(std::uint64_t address,

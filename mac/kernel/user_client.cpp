@@ -18,7 +18,7 @@ struct ConnectAccess {
 IOReturn IOServiceOpen(const io_service_t& service, std::uint32_t type, io_connect_t& connection) {
   if (!service) return kIOReturnNoDevice;
   std::shared_ptr<kernel::Connection> opened;
-  IOReturn code = kernel::Open(IORegistryEntryGetRegistryEntryID(service), type, opened);
+  IOReturn code = kernel::Open(service, type, opened);
   if (code == kIOReturnSuccess) ConnectAccess::Set(connection, std::move(opened));
   return code;
 }
