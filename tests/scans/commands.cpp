@@ -115,6 +115,17 @@ TEST(AtaScan, TaskFiles) {
   }
 }
 
+// Callers divide by it.
+TEST(AtaScan, ADriveWithoutASectorSizeIsNotScanned) {
+  AtaDrive drive(true);
+  const auto reader = drive.Reader();
+  Bytes identity(512);
+  identity[2 * 106 + 1] = 0x50;  // "the size stands in words 117 and 118"
+  drive.Answer({.data = identity});
+  EXPECT_EQ(reader->ExecIdentifyDisk(0), SCAN_FAILED);
+  EXPECT_EQ(reader->GetSectorSize(), 512);
+}
+
 // Two drives that are scanned side by side.
 TEST(AtaScan, EachObjectKnowsItsOwnDrive) {
   AtaDrive modern(true), old(false);

@@ -23,7 +23,13 @@ int ReadResult(int kind) {
 }  // namespace
 
 int ZORDevDMAReadATA::ExecIdentifyDisk(unsigned) {
-  return Frame(module_, __func__).Run([this] { identity_ = Identify(*transfer_); });
+  return Frame(module_, __func__).Run([this] {
+    const auto identity = Identify(*transfer_);
+    if (identity.LogicalSectorSize == 0) {  // callers divide by it
+      throw ZORCommandsLExcept(SILC_DEVICE_ERROR, 0, nullptr);
+    }
+    identity_ = identity;
+  });
 }
 
 int ZORDevDMAReadATA::ExecDMARead(unsigned long long first, unsigned long long count,
