@@ -3,6 +3,7 @@
 #pragma once
 
 #include "Dev/ZOR/SILU17/usb_nvme_drive.h"
+#include "tests/support/volumes.h"
 #include "tests/transfers/roads.h"
 
 using Portable = Owned<ISIL_PortableSSD>;
@@ -24,17 +25,6 @@ inline Portable Opened(const std::string& drive) {
 }
 
 inline int ModeOf(const std::string& drive) { return Opened(drive)->GetMode(); }
-
-// What the drive shows of its content.
-inline std::vector<std::string> VolumesOf(const std::string& drive) {
-  std::vector<std::string> volumes;
-  for (const mac::Value& disk : control::Run({"show", "disks"}).items()) {
-    if (disk["drive"].asString() == drive && disk["volume"].exists()) {
-      volumes.push_back(disk["volume"].asString());
-    }
-  }
-  return volumes;
-}
 
 // Away and back without loss of power: what it shows then fits its state.
 inline void Relinked(const std::string& drive) { control::Run({"relink", drive, "0"}); }

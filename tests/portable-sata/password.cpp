@@ -1,22 +1,13 @@
 // Password, lock and name: what the owner of a drive relies on.
 
 #include "portable.h"
+#include "tests/support/volumes.h"
 
 namespace {
 
 class Password : public testing::TestWithParam<std::string> {};
 
 const std::string kWrong = "not the password";
-
-std::vector<std::string> VolumesOf(const std::string& drive) {
-  std::vector<std::string> volumes;
-  for (const mac::Value& row : control::Run({"show", "disks"}).items()) {
-    if (row["drive"].asString() == drive && row["volume"].exists()) {
-      volumes.push_back(row["volume"].asString());
-    }
-  }
-  return volumes;
-}
 
 void Relink(const std::string& drive) {
   EXPECT_EQ(Found(drive)->Relink(), 1);

@@ -1,22 +1,16 @@
 // Password, lock and name: what the owner of a drive relies on.
 
 #include "portable.h"
+#include "tests/support/volumes.h"
 
 namespace {
 
 constexpr char kWrong[] = "not the password";
 
-// Whether the drive shows the user's volume, and not its secure area.
-bool ShowsUserVolume() {
-  for (const mac::Value& disk : control::Run({"show", "disks"}).items()) {
-    if (disk["drive"].asString() == kDrive && disk["volume"].asString() == "Bolt") return true;
-  }
-  return false;
-}
-
 TEST(Password, ProtectsTheDriveUntilItIsRemoved) {
   Service service;
   Set({"mode=1", "area=7"});
+  const std::vector<std::string> volumes = VolumesOf(kDrive);
   EXPECT_STREQ(service.Opened()->GetMasterUserName(), "");
   ASSERT_EQ(service.Opened()->SetMasterUserName("Ada", "first"), 1);
   EXPECT_STREQ(service.Opened()->GetMasterUserName(), "Ada");
@@ -25,7 +19,7 @@ TEST(Password, ProtectsTheDriveUntilItIsRemoved) {
   control::Run({"detach", kDrive});
   control::Run({"attach", kDrive});
   ASSERT_EQ(service.Mode(), ISIL_PortableSSD::eMode_Locked);
-  EXPECT_FALSE(ShowsUserVolume());
+  EXPECT_EQ(VolumesOf(kDrive), std::vector<std::string>{"ORVENDA"}) << "of the secure area";
   EXPECT_EQ(service.Opened()->ValidatePassword(kWrong), 2);
   EXPECT_EQ(service.Opened()->Unlock(kWrong), 2);
   EXPECT_EQ(service.Mode(), ISIL_PortableSSD::eMode_Locked);
@@ -36,7 +30,7 @@ TEST(Password, ProtectsTheDriveUntilItIsRemoved) {
   EXPECT_FALSE(service.Object()) << "has left";
   control::AdvanceClock(std::chrono::seconds(3));
   EXPECT_EQ(service.Mode(), ISIL_PortableSSD::eMode_Unlocked);
-  EXPECT_TRUE(ShowsUserVolume());
+  EXPECT_EQ(VolumesOf(kDrive), volumes);
 
   EXPECT_EQ(service.Opened()->SetMasterUserName("Eve", kWrong), 2);
   EXPECT_EQ(service.Opened()->SetMasterUserName("Ada L.", "first"), 1);
