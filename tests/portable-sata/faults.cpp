@@ -17,6 +17,7 @@ const Trouble kTroubles[] = {
     {{"drive.ata", "error=4", "done=1"}, true},
     {{"drive.scsi", "key=5"}},
     {{"drive.scsi", "sense=none"}},
+    {{"drive.scsi", "key=1"}},
     {{"drive.scsi", "status=8"}},
     {{"drive.slow", "seconds=1000000"}},
     {{"drive.gone"}, true},

@@ -132,7 +132,7 @@ AtaOutput_D2H MacSPT::SendThroughBridge(const AtaInput_H2D& in, const Data& data
     throw SPTException(SPTException::STATUS_NOT_OK, "DeviceIoControl status is not ok");
   }
 
-  lastError = status == kCheckCondition && sense[0] == 0 ? ENODATA : 0;
+  lastError = status == kCheckCondition && !HoldsRegisters(sense) ? ENODATA : 0;
 
   // Drivers cut the descriptor off before its end, and some bridges send none on success.
   for (const Fixed& byte : kAtaStatusReturn) sense[byte.at] = byte.value;

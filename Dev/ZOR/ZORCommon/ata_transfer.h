@@ -63,7 +63,7 @@ class IAtaXfer {
                          unsigned long length, unsigned timeout) = 0;
   virtual std::string GetDevPath() = 0;
 
-  // errno of the last request that the driver failed; 0 in a clone. ENODATA: a bridge has answered
-  // the last command without a word on what became of it.
+  // errno of the last request that the driver failed; 0 in a clone. ENODATA: the bridge's answer
+  // to the last command lacks the drive's registers, so `out` is made up.
   int32_t lastError = 0;
 };
