@@ -31,10 +31,7 @@ int ZOR_UsbNVMeWithTCG::Init(bool fingerprintCapable) {
 }
 
 int ZOR_UsbNVMeWithTCG::Judge(int transferResult) {
-  if (transferResult != SILC_OK) return transferResult;
-  const int key = SenseKeyOf(*m_pScsiXfer);
-  const bool accepted = key == ParsedSense::NO_SENSE || key == ParsedSense::RECOVERED_ERROR;
-  return accepted ? SILC_OK : SILC_STATUS_NOT_GOOD;
+  return BridgeResult(*m_pScsiXfer, transferResult);
 }
 
 int ZOR_UsbNVMeWithTCG::SecurityOut(uint8_t protocol, uint16_t spsp, const Bytes& data) {

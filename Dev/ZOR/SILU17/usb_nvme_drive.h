@@ -14,7 +14,6 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 
 #include "Dev/ZOR/SILU17/com_packet.h"
 #include "Dev/ZOR/SILU17/module.h"
@@ -215,10 +214,10 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
 
   static Bytes AsBytes(const std::string& text) { return {text.begin(), text.end()}; }
 
-  // Runs an NVMe command, which may carry data to the drive. None when the bridge has refused a
-  // part of it.
-  std::optional<NVMeCQE> RunThroughBridge(const char* operation, const NVMeAdminCommandSet& command,
-                                          Bytes* data = nullptr);
+  // Runs an NVMe command, which may carry data to the drive. 1 when the drive has carried it out,
+  // or will with the next reset if that may be; else 2.
+  int RunThroughBridge(const char* operation, const NVMeAdminCommandSet& command,
+                       Bytes* data = nullptr, bool mayNeedReset = false);
   BridgeChip Bridge();
 
   // Parts of single operations.

@@ -6,7 +6,7 @@
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/ZORCommon/drive_address.h"
 #include "Dev/ZOR/ZORCommon/driver_channel.h"
-#include "Dev/ZOR/ZORCommon/nvme_records.h"
+#include "Dev/ZOR/ZORCommon/nvme_commands.h"
 #include "Dev/ZOR/ZORCommon/results.h"
 
 namespace {
@@ -112,11 +112,8 @@ bool MacNVMeXferRealtekVU::IsThirdPartyVUCSupport() {
     return true;
   }
 
-  NVMeAdminCommandSet identifyController;
-  identifyController.OPC = 0x06;
-  identifyController.CDW10 = 1;
   NVMeSQE sqe;
-  const std::vector<uint8_t> entry = identifyController.ToRawSQE();
+  const std::vector<uint8_t> entry = nvme::IdentifyController().ToRawSQE();
   std::copy(entry.begin(), entry.end(), sqe.bytes);
   NVMeCQE cqe;
   std::vector<unsigned char> data(4096);

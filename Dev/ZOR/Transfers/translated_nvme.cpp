@@ -4,43 +4,35 @@
 #include <cstring>
 
 #include "Dev/Foun/logger.h"
+#include "Dev/ZOR/ZORCommands/nvme_log_page.h"
 #include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "Dev/ZOR/ZORCommon/drive_address.h"
 #include "Dev/ZOR/ZORCommon/driver_channel.h"
+#include "Dev/ZOR/ZORCommon/nvme_commands.h"
 #include "Dev/ZOR/ZORCommon/results.h"
 #include "mac/internal_drive.h"
 
 namespace {
 
 constexpr uint32_t kLongestBlock = 16;
-constexpr uint32_t kAllNamespaces = 0xFFFFFFFF;
 constexpr unsigned kQueryTimeout = 15;
 
 // Directions of the system's driver.
 enum { NO_DATA = 0, TO_DRIVE = 1, FROM_DRIVE = 2 };
 
-NVMeAdminCommandSet LogPage(uint32_t page, uint32_t bytes) {
-  NVMeAdminCommandSet command;
-  command.OPC = 0x02;
-  command.NSID = kAllNamespaces;
-  command.CDW10 = (bytes / 4 - 1) << 16 | page;
-  return command;
-}
-
 NVMeAdminCommandSet Query(ISNTXfer::eQueryType type, uint32_t bytes, uint32_t nameSpace) {
-  NVMeAdminCommandSet command;
+  NVMeAdminCommandSet getFeature;
   switch (type) {
     case ISNTXfer::SMART_HEALTH_LOG:
-      return LogPage(0x02, bytes);
-    case ISNTXfer::HOST_MEMORY_BUFFER:  // get feature
-      command.OPC = 0x0A;
-      command.CDW10 = 0x0D;
-      return command;
-    default:  // identify
-      command.OPC = 0x06;
-      command.NSID = nameSpace;
-      command.CDW10 = type == ISNTXfer::IDENTIFY_CONTROLLER ? 1 : 0;
-      return command;
+      return nvme::GetLogPage(NVMeGetLogPage::SMART_HEALTH, bytes);
+    case ISNTXfer::HOST_MEMORY_BUFFER:
+      getFeature.OPC = 0x0A;
+      getFeature.CDW10 = 0x0D;
+      return getFeature;
+    case ISNTXfer::IDENTIFY_CONTROLLER:
+      return nvme::IdentifyController();
+    default:
+      return nvme::IdentifyNamespace(nameSpace);
   }
 }
 
@@ -106,10 +98,8 @@ int MacSNTXfer::SendSecurityProtocol(SNTOutput_D2H& out, const SNTInput_H2D& in,
   const uint64_t bytes = uint64_t{cdb.Big32(6)} * (inSectors ? 512 : 1);
   if (bytes > (data != nullptr ? length : 0)) return SILC_NOT_SENT;
 
-  NVMeAdminCommandSet command;
-  command.OPC = receive ? 0x82 : 0x81;
-  command.CDW10 = uint32_t{cdb[1]} << 24 | uint32_t{cdb.Big16(2)} << 8;
-  command.CDW11 = static_cast<uint32_t>(bytes);
+  const auto make = receive ? nvme::SecurityReceive : nvme::SecuritySend;
+  const NVMeAdminCommandSet command = make(cdb[1], cdb.Big16(2), static_cast<uint32_t>(bytes));
   const int result =
       ResultOf(SendInbox(command, data, bytes, receive ? FROM_DRIVE : TO_DRIVE, timeout));
   if (result == SILC_STATUS_NOT_GOOD) WriteRefusal(out);
@@ -129,9 +119,7 @@ std::optional<NVMeCQE> MacSNTXfer::SendInbox(const NVMeAdminCommandSet& command,
       mac::kIOReturnSuccess) {
     return std::nullopt;
   }
-  uint32_t completion[4];
-  std::memcpy(completion, entries.completion.data(), sizeof completion);
-  return NVMeCQE().MakeCQE(completion);
+  return NVMeCQE().MakeCQE(ByteView(entries.completion.data(), entries.completion.size()));
 }
 
 int MacSNTXfer::InboxGetFWInfo(FWSlotData* slots, unsigned length, unsigned timeout) {
@@ -140,8 +128,9 @@ int MacSNTXfer::InboxGetFWInfo(FWSlotData* slots, unsigned length, unsigned time
   if (slots == nullptr || length < sizeof *slots) return SILC_NOT_SENT;
 
   std::vector<uint8_t> page(512);
-  const int result = ResultOf(SendInbox(LogPage(0x03, static_cast<uint32_t>(page.size())),
-                                        page.data(), page.size(), FROM_DRIVE, timeout));
+  const auto command =
+      nvme::GetLogPage(NVMeGetLogPage::FIRMWARE_SLOTS, static_cast<uint32_t>(page.size()));
+  const int result = ResultOf(SendInbox(command, page.data(), page.size(), FROM_DRIVE, timeout));
   if (result != SILC_OK) return result;
 
   *slots = {};
@@ -159,21 +148,15 @@ int MacSNTXfer::InboxDownloadFW(unsigned long length, unsigned long offset,
   const bool wholeDwords = length % 4 == 0 && offset % 4 == 0;
   if (image == nullptr || length == 0 || length > imageLength || !wholeDwords) return SILC_NOT_SENT;
 
-  NVMeAdminCommandSet command;
-  command.OPC = 0x11;
-  command.CDW10 = static_cast<uint32_t>(length / 4 - 1);
-  command.CDW11 = static_cast<uint32_t>(offset / 4);
+  const auto command =
+      nvme::DownloadFirmware(static_cast<uint32_t>(length), static_cast<uint32_t>(offset));
   return ResultOf(SendInbox(command, const_cast<unsigned char*>(image), length, TO_DRIVE, timeout));
 }
 
 int MacSNTXfer::InboxActivateFW(unsigned slot, unsigned timeout) {
-  constexpr uint32_t kUseAfterReset = 1 << 3;
-  NVMeAdminCommandSet command;
-  command.OPC = 0x10;
-  command.CDW10 = kUseAfterReset | (slot & 7);
-  const auto completion = SendInbox(command, nullptr, 0, NO_DATA, timeout);
-  const bool needsReset = completion && completion->SCT == 1 && completion->SCC == 0x0B;
-  return needsReset ? SILC_OK : ResultOf(completion);
+  const auto completion =
+      SendInbox(nvme::CommitFirmware(slot, nvme::AFTER_RESET), nullptr, 0, NO_DATA, timeout);
+  return completion && nvme::NeedsReset(*completion) ? SILC_OK : ResultOf(completion);
 }
 
 int MacSNTXfer::ExecuteStorageQueryProperty(eQueryType type, unsigned char* data,

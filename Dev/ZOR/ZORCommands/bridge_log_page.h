@@ -1,8 +1,4 @@
-// Log pages and vendor pages of an NVMe drive behind a USB bridge.
-//
-// The bridge takes an NVMe command in three phases: the submission entry, the data, the completion
-// entry. Each is a SCSI command of its own. A phase that the bridge refuses still completes on the
-// bus, so each is judged by its sense data.
+// Log pages and vendor pages of an NVMe drive behind a USB bridge (bridge_tunnel.h).
 
 #pragma once
 

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "Dev/ZOR/ZORCommon/results.h"
 #include "Dev/ZOR/ZORCommon/scsi_sense.h"
 #include "Dev/ZOR/ZORCommon/scsi_transfer.h"
 
@@ -11,4 +12,11 @@ inline int SenseKeyOf(IScsiXfer& transfer) {
   // A bridge may refuse a command by speaking of an earlier one that failed.
   const bool isOfAnotherCommand = sense[0] != 0 && parsed.responseCode == ParsedSense::UNKNOWN;
   return isOfAnotherCommand ? ParsedSense::NOT_READY : parsed.senseKey;
+}
+
+// The transfer's own result, but 13 in place of 1 when the bridge refused.
+inline int BridgeResult(IScsiXfer& transfer, int result) {
+  if (result != SILC_OK) return result;
+  const bool accepted = SenseKeyOf(transfer) <= ParsedSense::RECOVERED_ERROR;
+  return accepted ? SILC_OK : SILC_STATUS_NOT_GOOD;
 }

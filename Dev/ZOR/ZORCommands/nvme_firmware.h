@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "Dev/ZOR/ZORCommon/nvme_commands.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
 class NVMeFwDownload {
@@ -26,9 +27,8 @@ class NVMeFwActivation {
   void ActivateFW(uint32_t slot);
 
  protected:
-  enum Use : uint32_t { AFTER_RESET = 1, AT_ONCE = 3 };
   struct Kind {
-    Use use;
+    nvme::FirmwareUse use;
     uint32_t agreedType, agreedCode;  // status of the completion
     bool tellsResults;                // whether the exception tells the transfer's results apart
   };
@@ -44,15 +44,15 @@ class NVMeFwActivation {
 class NVMeFwActivate : public NVMeFwActivation {  // drives below NVMe 1.3: "needs a reset"
  public:
   explicit NVMeFwActivate(INVMeXfer* transfer)
-      : NVMeFwActivation(transfer, {AFTER_RESET, 1, 0x0B, true}) {}
+      : NVMeFwActivation(transfer, {nvme::AFTER_RESET, 1, 0x0B, true}) {}
 };
 class NVMeFwActivateTarnel : public NVMeFwActivation {  // drives from NVMe 1.3 on
  public:
   explicit NVMeFwActivateTarnel(INVMeXfer* transfer)
-      : NVMeFwActivation(transfer, {AFTER_RESET, 0, 0, true}) {}
+      : NVMeFwActivation(transfer, {nvme::AFTER_RESET, 0, 0, true}) {}
 };
 class NVMeFwActivateSDXC : public NVMeFwActivation {  // cards
  public:
   explicit NVMeFwActivateSDXC(INVMeXfer* transfer)
-      : NVMeFwActivation(transfer, {AT_ONCE, 0, 0, false}) {}
+      : NVMeFwActivation(transfer, {nvme::AT_ONCE, 0, 0, false}) {}
 };

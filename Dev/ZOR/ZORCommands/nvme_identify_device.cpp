@@ -2,27 +2,17 @@
 
 #include "Dev/ZOR/ZORCommands/nvme_admin.h"
 #include "Dev/ZOR/ZORCommon/byte_view.h"
-
-namespace {
+#include "Dev/ZOR/ZORCommon/nvme_commands.h"
 
 constexpr size_t kDataSize = 4096;
-
-NVMeAdminCommandSet Identify(uint32_t what, uint32_t nsid) {
-  NVMeAdminCommandSet command;
-  command.OPC = 0x06;
-  command.NSID = nsid;
-  command.CDW10 = what;
-  return command;
-}
-
-}  // namespace
 
 void NVMeIdentifyDevice::IdentifyController() {
   NVMeReport report{__func__};
   report.tellsResults = true;
   std::vector<uint8_t> data(kDataSize);
-  const NVMeCQE completion = SendNVMeAdmin(
-      *transfer_, Identify(1, 0), {NVMeData::FROM_DRIVE, data.data(), data.size()}, report);
+  const NVMeCQE completion =
+      SendNVMeAdmin(*transfer_, nvme::IdentifyController(),
+                    {NVMeData::FROM_DRIVE, data.data(), data.size()}, report);
 
   // Some bridges deliver the data and report an error all the same.
   if (!ByteView(data).HoldsData()) CheckNVMeCompletion(completion, report);
@@ -32,7 +22,7 @@ void NVMeIdentifyDevice::IdentifyController() {
 void NVMeIdentifyDevice::IdentifyNamespace(uint32_t nsid) {
   const NVMeReport report{__func__, NVMeCmdException::OTHER};
   std::vector<uint8_t> data(kDataSize);
-  CheckNVMeCompletion(SendNVMeAdmin(*transfer_, Identify(0, nsid),
+  CheckNVMeCompletion(SendNVMeAdmin(*transfer_, nvme::IdentifyNamespace(nsid),
                                     {NVMeData::FROM_DRIVE, data.data(), data.size()}, report),
                       report);
   nameSpace.ParseIdNsData(data);

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "Dev/ZOR/ZORCommands/nvme_admin.h"
+#include "Dev/ZOR/ZORCommon/nvme_commands.h"
 
 namespace {
 
@@ -13,14 +14,10 @@ constexpr NVMeRefusalText kSelfTestRefusal = {L"NVMe", L"Not GenenericStatus SCT
 
 std::vector<uint8_t> Read(INVMeXfer& transfer, NVMeGetLogPage::eLID page, uint32_t bytes,
                           const NVMeReport& report) {
-  NVMeAdminCommandSet command;
-  command.OPC = 0x02;
-  command.NSID = 0xFFFFFFFF;
-  command.CDW10 = (bytes / 4 - 1) << 16 | page;
   std::vector<uint8_t> data(kBufferSize);
-  CheckNVMeCompletion(
-      SendNVMeAdmin(transfer, command, {NVMeData::FROM_DRIVE, data.data(), data.size()}, report),
-      report);
+  CheckNVMeCompletion(SendNVMeAdmin(transfer, nvme::GetLogPage(page, bytes),
+                                    {NVMeData::FROM_DRIVE, data.data(), data.size()}, report),
+                      report);
   return data;
 }
 

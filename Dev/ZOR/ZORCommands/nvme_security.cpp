@@ -1,13 +1,12 @@
 #include "Dev/ZOR/ZORCommands/nvme_security.h"
 
 #include "Dev/ZOR/ZORCommands/nvme_admin.h"
+#include "Dev/ZOR/ZORCommon/nvme_commands.h"
 
 namespace {
 
 using Protocol = SCSISecurityProtocol;
 using Talveron = Protocol::SECURITY_PRTOCOL_SPECIFIC_FOR_FEh_TALVERON;
-
-enum Opcode : uint8_t { SECURITY_SEND = 0x81, SECURITY_RECEIVE = 0x82 };
 
 constexpr NVMeReport Report(const char* step, const wchar_t* failed, const wchar_t* failedEnd) {
   return {step, NVMeCmdException::OTHER, false, failed, failedEnd};
@@ -19,12 +18,11 @@ constexpr NVMeReport kReceive =
 constexpr NVMeReport kVendorRead =
     Report("_SendTalveronCMD_Recv", L"SendAdminCmd failed, err: ", L"");
 
-void Exchange(INVMeXfer& transfer, Opcode opcode, Protocol::eSP protocol, uint16_t function,
-              const NVMeData& data, const NVMeReport& report, unsigned timeout) {
-  NVMeAdminCommandSet command;
-  command.OPC = opcode;
-  command.CDW10 = uint32_t{protocol} << 24 | uint32_t{function} << 8;
-  command.CDW11 = static_cast<uint32_t>(data.length);
+void Exchange(INVMeXfer& transfer, Protocol::eSP protocol, uint16_t function, const NVMeData& data,
+              const NVMeReport& report, unsigned timeout) {
+  const auto make =
+      data.direction == NVMeData::TO_DRIVE ? nvme::SecuritySend : nvme::SecurityReceive;
+  const NVMeAdminCommandSet command = make(protocol, function, static_cast<uint32_t>(data.length));
   CheckNVMeCompletion(SendNVMeAdmin(transfer, command, data, report, timeout), report);
 }
 
@@ -35,8 +33,7 @@ void NVMeSecurityReceive::Receive(const char*, Protocol::eSP protocol, uint16_t 
   const bool isVendorRead =
       protocol == Protocol::TALVERON &&
       (function == Talveron::SUPPORTED_COMMANDS || function == Talveron::EXTENDED_SMART);
-  Exchange(*transfer_, SECURITY_RECEIVE, protocol, function,
-           {NVMeData::FROM_DRIVE, reply.data(), reply.size()},
+  Exchange(*transfer_, protocol, function, {NVMeData::FROM_DRIVE, reply.data(), reply.size()},
            isVendorRead ? kVendorRead : kReceive, kNVMeTimeout);
 }
 
@@ -60,7 +57,7 @@ NVMeSecurityReceive::Bytes NVMeSecurityReceive::TCGPSIDRevertReceive(uint8_t pro
 
 void NVMeSecuritySend::Send(Protocol::eSP protocol, uint16_t function, const Bytes& data,
                             unsigned timeout) {
-  Exchange(*transfer_, SECURITY_SEND, protocol, function,
+  Exchange(*transfer_, protocol, function,
            {NVMeData::TO_DRIVE, const_cast<uint8_t*>(data.data()), data.size()}, kSend, timeout);
 }
 

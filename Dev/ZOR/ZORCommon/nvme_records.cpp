@@ -2,6 +2,8 @@
 
 #include <cstddef>
 
+#include "Dev/ZOR/ZORCommon/byte_view.h"
+
 std::vector<uint8_t> NVMeAdminCommandSet::ToRawSQE() const {
   std::vector<uint8_t> entry(64);
   const auto put = [&entry](size_t at, uint64_t value, int bytes) {
@@ -19,6 +21,12 @@ std::vector<uint8_t> NVMeAdminCommandSet::ToRawSQE() const {
   put(56, CDW14, 4);
   put(60, CDW15, 4);
   return entry;
+}
+
+NVMeCQE& NVMeCQE::MakeCQE(const ByteView& entry) {
+  const uint32_t dwords[] = {entry.Little32(0), entry.Little32(4), entry.Little32(8),
+                             entry.Little32(12)};
+  return MakeCQE(dwords);
 }
 
 NVMeCQE& NVMeCQE::MakeCQE(const uint32_t* dwords) {

@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <vector>
 
+class ByteView;
+
 // One admin command. Fill what it needs and leave the rest 0.
 struct NVMeAdminCommandSet {
   uint32_t CDW15 = 0;
@@ -41,6 +43,8 @@ struct NVMeCQE {
   uint32_t P = 0;
   uint16_t CID = 0;
 
-  NVMeCQE& MakeCQE(const uint32_t* dwords);  // from the four dwords of an entry
+  // From the 16 bytes of an entry, or from its four dwords.
+  NVMeCQE& MakeCQE(const ByteView& entry);
+  NVMeCQE& MakeCQE(const uint32_t* dwords);
   bool Ok() const { return SCT == 0 && SCG == 0; }
 };
