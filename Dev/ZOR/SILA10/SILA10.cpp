@@ -26,17 +26,14 @@ struct NullAtaLibCtrl : IAtaLibCtrl {
   int CreateSmartDevice(IATASmartDevice**, IAtaXfer*, const ISILCDevIndex*) override { return 0; }
 };
 
-class A00Fact : public ZORObjFactBase {
+class A00Fact : public TableFactory<A00Fact> {
  public:
-  void Release() override { delete this; }
+  A00Fact() : TableFactory(kModule, kRoutes) {}
   bool Init() override;
-
-  bool _CreateImp(void** object, const ISILCDevIndex* index, const char* interface) override;
-  bool _CanHandle(const ISILCDevIndex* index, const char* interface) override;
   bool _CreateScannerImp(ISILCScanner** scanner) override;
 
  private:
-  static const std::vector<Route<A00Fact>> kRoutes;
+  static const std::vector<Route> kRoutes;
 
   // Makes an object that needs nothing but a transfer.
   template <class Object>
@@ -53,7 +50,7 @@ class A00Fact : public ZORObjFactBase {
   Owned<IScsiLibCtrl> scsi_;
 };
 
-const std::vector<Route<A00Fact>> A00Fact::kRoutes = {
+const std::vector<A00Fact::Route> A00Fact::kRoutes = {
     {kInterfaceDevInfo, {DeviceInterface::SCSI}, &A00Fact::ScsiIdentity},
     {kInterfaceDevInfo, {DeviceInterface::SATA}, &A00Fact::AtaIdentity},
     {kInterfaceDevSsdAuth, {DeviceInterface::SATA}, &A00Fact::OnAta<ZORDevSSDAuthAta>},
@@ -75,14 +72,6 @@ const std::vector<Route<A00Fact>> A00Fact::kRoutes = {
 bool A00Fact::Init() {
   return GetControl(kModule, L"Ata", SILAX_CreateCtrl, ata_) &&
          GetControl(kModule, L"SCSI", SILAX_CreateScsiCtrl, scsi_);
-}
-
-bool A00Fact::_CanHandle(const ISILCDevIndex* index, const char* interface) {
-  return FindRoute(kRoutes, *index, interface) != nullptr;
-}
-
-bool A00Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* interface) {
-  return MakeByRoute(kModule, *this, kRoutes, object, *index, interface);
 }
 
 bool A00Fact::ScsiIdentity(void** object, const ISILCDevIndex& index) {

@@ -10,17 +10,15 @@ namespace {
 
 constexpr wchar_t kModule[] = L"SILA15";
 
-class A05Fact : public ZORObjFactBase {
+class A05Fact : public TableFactory<A05Fact> {
  public:
-  void Release() override { delete this; }
+  A05Fact() : TableFactory(kModule, kRoutes) {}
   bool Init() override { return GetControl(kModule, L"Ata", SILAX_CreateCtrl, ata_); }
 
   bool _CreateImp(void** object, const ISILCDevIndex* index, const char* interface) override;
-  bool _CanHandle(const ISILCDevIndex* index, const char* interface) override;
-  bool _CreateScannerImp(ISILCScanner**) override { return false; }
 
  private:
-  static const std::vector<Route<A05Fact>> kRoutes;
+  static const std::vector<Route> kRoutes;
 
   template <class Object>
   bool OnAta(void** object, const ISILCDevIndex& index) {
@@ -31,21 +29,17 @@ class A05Fact : public ZORObjFactBase {
   Owned<IAtaLibCtrl> ata_;
 };
 
-const std::vector<Route<A05Fact>> A05Fact::kRoutes = {
+const std::vector<A05Fact::Route> A05Fact::kRoutes = {
     {kInterfaceDevDmaRead, {DeviceInterface::SATA}, &A05Fact::OnAta<ZORDevDMAReadATA>},
     {kInterfaceDevDmaWrite, {DeviceInterface::SATA}, &A05Fact::OnAta<ZORDevDMAWriteATA>},
 };
-
-bool A05Fact::_CanHandle(const ISILCDevIndex* index, const char* interface) {
-  return FindRoute(kRoutes, *index, interface) != nullptr;
-}
 
 bool A05Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* interface) {
   if (!ata_) {
     TP_LOG(kModule, Failure, L"Required objs are not initialized");
     return false;
   }
-  return MakeByRoute(kModule, *this, kRoutes, object, *index, interface);
+  return TableFactory::_CreateImp(object, index, interface);
 }
 
 }  // namespace

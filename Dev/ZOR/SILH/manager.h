@@ -9,11 +9,9 @@
 // Head of the chain: handles nothing, carries what is behind it.
 class NullObjFact : public ZORObjFactBase {
  public:
-  void Release() override { delete this; }
   bool Init() override { return false; }
   bool _CreateImp(void**, const ISILCDevIndex*, const char*) override { return false; }
   bool _CanHandle(const ISILCDevIndex*, const char*) override { return false; }
-  bool _CreateScannerImp(ISILCScanner**) override { return false; }
 };
 
 class ZORMgr : public ISILManager {

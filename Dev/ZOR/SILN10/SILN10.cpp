@@ -15,7 +15,6 @@ constexpr wchar_t kModule[] = L"SILN10";
 
 class N00Fact : public ZORObjFactBase {
  public:
-  void Release() override { delete this; }
   bool Init() override;
 
   bool _CreateImp(void** object, const ISILCDevIndex* index, const char* interface) override;

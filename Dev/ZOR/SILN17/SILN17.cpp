@@ -29,12 +29,10 @@ bool NamesThunderboltDrive(std::string path) {
 
 class N07Fact : public ZORObjFactBase {
  public:
-  void Release() override { delete this; }
   bool Init() override { return GetControl(kModule, L"NVMe", SILNX_CreateCtrl, m_pNVMeLibCtrl); }
 
   bool _CreateImp(void** object, const ISILCDevIndex* index, const char* interface) override;
   bool _CanHandle(const ISILCDevIndex* index, const char* interface) override;
-  bool _CreateScannerImp(ISILCScanner**) override { return false; }
 
  private:
   Owned<INVMeLibCtrl> m_pNVMeLibCtrl;  // null until `Init`

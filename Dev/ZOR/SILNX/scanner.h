@@ -14,12 +14,8 @@
 
 class NVMeDevScannerMac : public ScannerBase {
  public:
-  void Release() override { delete this; }
-  void Init() override {}
-
   void _ScanImp(ISILCScanResult* result) override;
   void _ScanImpWithPath(ISILCScanResult* result, const char* path) override;
-  void _ScanCardReaders(ISILCScanResult*) override {}
 
  private:
   // Both fill the list anew: 1, or 2 or 3 when there was nothing to search. A path finds a drive by

@@ -26,17 +26,18 @@ struct NullUsbLibCtrl : IUsbLibCtrl {
   int CreateNVMeXfer(INVMeXfer**, const ISILCDevIndex*) override { return 0; }
 };
 
-class U00Fact : public ZORObjFactBase {
- public:
-  void Release() override { delete this; }
-  bool Init() override;
+bool ReachedByAta(const ISILCDevIndex& index) {
+  return PassThrough(index) == AtaDevIndexDetail::PT_SAT;
+}
 
-  bool _CreateImp(void** object, const ISILCDevIndex* index, const char* interface) override;
-  bool _CanHandle(const ISILCDevIndex* index, const char* interface) override;
+class U00Fact : public TableFactory<U00Fact> {
+ public:
+  U00Fact() : TableFactory(kModule, kRoutes) {}
+  bool Init() override;
   bool _CreateScannerImp(ISILCScanner** scanner) override;
 
  private:
-  static const std::vector<Route<U00Fact>> kRoutes;
+  static const std::vector<Route> kRoutes;
 
   // Transfers to the drive; null when the layer can't make one.
   Owned<IAtaXfer> Ata(const ISILCDevIndex& index) {
@@ -83,14 +84,14 @@ const std::vector<DeviceInterface::eIntfType> kCards = {DeviceInterface::SD_CARD
                                                         DeviceInterface::USB_FLASH_DRIVE,
                                                         DeviceInterface::SD_CARD_SD_HOST};
 
-const std::vector<Route<U00Fact>> U00Fact::kRoutes = {
+const std::vector<U00Fact::Route> U00Fact::kRoutes = {
     // Drives behind USB-SATA bridges.
     {kInterfaceDevInfo, {DeviceInterface::USB_SATA}, &U00Fact::BridgedIdentity},
     {kInterfaceDevSsdAuth,
      {DeviceInterface::USB_SATA},
      &U00Fact::On<&U00Fact::Ata, ZORUsbAtaDevSSDAuth>,
-     true},
-    {kInterfaceDevSmartInfo, {DeviceInterface::USB_SATA}, &U00Fact::BridgedSmart, true},
+     ReachedByAta},
+    {kInterfaceDevSmartInfo, {DeviceInterface::USB_SATA}, &U00Fact::BridgedSmart, ReachedByAta},
     {kInterfaceDevSmartSelfTest,
      {DeviceInterface::USB_SATA},
      &U00Fact::On<&U00Fact::Ata, ZORUsbAtaDevSmartExeOffLine>},
@@ -130,16 +131,6 @@ bool U00Fact::Init() {
          GetControl(kModule, L"Ata", SILUX_CreateAtaCtrl, ata_) &&
          GetControl(kModule, L"SCSI", SILUX_CreateScsiCtrl, scsi_) &&
          GetControl(kModule, L"NVMe", SILUX_CreateNvmeCtrl, nvme_);
-}
-
-bool U00Fact::_CanHandle(const ISILCDevIndex* index, const char* interface) {
-  const auto* route = FindRoute(kRoutes, *index, interface);
-  if (route == nullptr) return false;
-  return !route->needsAta || PassThrough(*index) == AtaDevIndexDetail::PT_SAT;
-}
-
-bool U00Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* interface) {
-  return MakeByRoute(kModule, *this, kRoutes, object, *index, interface);
 }
 
 bool U00Fact::BridgedIdentity(void** object, const ISILCDevIndex& index) {

@@ -12,20 +12,18 @@ namespace {
 constexpr wchar_t kModule[] = L"SILU15";
 constexpr wchar_t kNvmeModule[] = L"SILU17";  // the word of all that concerns these drives
 
-class U05Fact : public ZORObjFactBase {
+class U05Fact : public TableFactory<U05Fact> {
  public:
-  void Release() override { delete this; }
+  U05Fact() : TableFactory(kModule, kRoutes) {}
   bool Init() override {
     return GetControl(kModule, L"Ata", SILUX_CreateAtaCtrl, ata_) &&
            GetControl(kModule, L"SCSI", SILUX_CreateScsiCtrl, scsi_);
   }
 
   bool _CreateImp(void** object, const ISILCDevIndex* index, const char* interface) override;
-  bool _CanHandle(const ISILCDevIndex* index, const char* interface) override;
-  bool _CreateScannerImp(ISILCScanner**) override { return false; }
 
  private:
-  static const std::vector<Route<U05Fact>> kRoutes;
+  static const std::vector<Route> kRoutes;
 
   template <class Object>
   bool OnAta(void** object, const ISILCDevIndex& index) {
@@ -42,23 +40,19 @@ class U05Fact : public ZORObjFactBase {
   Owned<IScsiLibCtrl> scsi_;
 };
 
-const std::vector<Route<U05Fact>> U05Fact::kRoutes = {
+const std::vector<U05Fact::Route> U05Fact::kRoutes = {
     {kInterfaceDevDmaRead, {DeviceInterface::USB_SATA}, &U05Fact::OnAta<ZORUsbAtaDevDMARead>},
     {kInterfaceDevDmaWrite, {DeviceInterface::USB_SATA}, &U05Fact::OnAta<ZORUsbAtaDevDMAWrite>},
     {kInterfaceDevDmaRead, {DeviceInterface::USB_NVME}, &U05Fact::OnScsi<ZORUsbNVMeDevReadSCSI>},
     {kInterfaceDevDmaWrite, {DeviceInterface::USB_NVME}, &U05Fact::OnScsi<ZORUsbNVMeDevWriteSCSI>},
 };
 
-bool U05Fact::_CanHandle(const ISILCDevIndex* index, const char* interface) {
-  return FindRoute(kRoutes, *index, interface) != nullptr;
-}
-
 bool U05Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* interface) {
   if (!ata_ || !scsi_) {
     TP_LOG(kModule, Failure, L"Required objs are not initialized");
     return false;
   }
-  return MakeByRoute(kModule, *this, kRoutes, object, *index, interface);
+  return TableFactory::_CreateImp(object, index, interface);
 }
 
 }  // namespace

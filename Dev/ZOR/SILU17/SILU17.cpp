@@ -43,13 +43,11 @@ bool IsOfTheMaker(const ISILCDevIndex& index) {
 
 class U07Fact : public ZORObjFactBase {
  public:
-  void Release() override { delete this; }
   bool Init() override;
 
   // Says yes to more drives than it can make objects for: those go to no other plug-in.
   bool _CanHandle(const ISILCDevIndex* index, const char* interface) override;
   bool _CreateImp(void** object, const ISILCDevIndex* index, const char* interface) override;
-  bool _CreateScannerImp(ISILCScanner**) override { return false; }
 
  private:
   ISIL_PortableSSD* WithSata(const ISILCDevIndex& index);

@@ -16,14 +16,10 @@
 
 class UsbDevScannerMac : public ScannerBase {
  public:
-  void Release() override { delete this; }
-  void Init() override {}
-
   void _ScanImp(ISILCScanResult* result) override;
   // `path` is a device text of this scanner, or of the service: the volume watcher's texts name a
   // removable disk, all others a drive behind the USB driver.
   void _ScanImpWithPath(ISILCScanResult* result, const char* path) override;
-  void _ScanCardReaders(ISILCScanResult*) override {}
 
  private:
   static bool _CheckIsProcessRunning(const wchar_t* name);

@@ -29,12 +29,14 @@ class ISILCObjFact {
   virtual bool _CreateScannerImp(ISILCScanner** scanner) = 0;
 };
 
-// The chain. A plug-in adds `Release`, `Init` and the three operations for its family.
+// The chain. A plug-in adds `Init` and the operations for its family; few have a scanner.
 class ZORObjFactBase : public ISILCObjFact {
  public:
+  void Release() override { delete this; }
   void AddSibling(ISILCObjFact* next) override;
   bool Create(void** object, const ISILCDevIndex* index, const char* guid) override;
   void CreateScanner(ISILCScanner** scanner) override;
+  bool _CreateScannerImp(ISILCScanner**) override { return false; }
 
  private:
   Owned<ISILCObjFact> sibling_;

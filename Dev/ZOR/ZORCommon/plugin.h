@@ -52,41 +52,6 @@ Owned<Transfer> TransferFrom(Control& control,
   return HandedOut<Transfer>([&](Transfer** out) { return (control.*create)(out, &index); });
 }
 
-// What a factory makes, as a table: the object of `interface` for drives of these types comes from
-// `make`, which answers as `_CreateImp` does.
-template <class Factory>
-struct Route {
-  const char* interface;
-  std::vector<DeviceInterface::eIntfType> types;
-  bool (Factory::*make)(void** object, const ISILCDevIndex& index);
-  bool needsAta = false;  // only for drives that ATA commands reach
-};
-
-// The first row that serves the request; null when none does.
-template <class Factory>
-const Route<Factory>* FindRoute(const std::vector<Route<Factory>>& routes,
-                                const ISILCDevIndex& index, const char* interface) {
-  for (const auto& route : routes) {
-    const auto& types = route.types;
-    if (std::strcmp(route.interface, interface) == 0 &&
-        std::find(types.begin(), types.end(), index.IntfType()) != types.end()) {
-      return &route;
-    }
-  }
-  return nullptr;
-}
-
-// `_CreateImp` by way of the table.
-template <class Factory>
-bool MakeByRoute(const wchar_t* module, Factory& factory, const std::vector<Route<Factory>>& routes,
-                 void** object, const ISILCDevIndex& index, const char* interface) try {
-  const auto* route = FindRoute(routes, index, interface);
-  return route != nullptr && (factory.*route->make)(object, index);
-} catch (const std::exception& e) {
-  TP_LOG_AS("_CreateImp", module, Failure, L"std::exception[" << e.what() << L"]");
-  return false;
-}
-
 // Hands out a new `Object` that owns a transfer or the like. Without one there is no object, and
 // `otherwise` is the answer. Objects derive from their interface alone, so both have the same
 // address.
@@ -97,3 +62,49 @@ bool MakeOn(const wchar_t* module, Owned<Transfer> transfer, void** object, bool
   *object = new Object(module, std::move(transfer), std::forward<More>(more)...);
   return true;
 }
+
+// A factory that makes what its table says.
+template <class Factory>
+class TableFactory : public ZORObjFactBase {
+ public:
+  bool _CanHandle(const ISILCDevIndex* index, const char* interface) override {
+    const Route* route = Find(*index, interface);
+    return route != nullptr && (route->serves == nullptr || route->serves(*index));
+  }
+
+  bool _CreateImp(void** object, const ISILCDevIndex* index, const char* interface) override try {
+    const Route* route = Find(*index, interface);
+    return route != nullptr && (static_cast<Factory*>(this)->*route->make)(object, *index);
+  } catch (const std::exception& e) {
+    TP_LOG_AS("_CreateImp", module_, Failure, L"std::exception[" << e.what() << L"]");
+    return false;
+  }
+
+ protected:
+  // The object of `interface` for drives of these types comes from `make`, which answers as
+  // `_CreateImp` does.
+  struct Route {
+    const char* interface;
+    std::vector<DeviceInterface::eIntfType> types;
+    bool (Factory::*make)(void** object, const ISILCDevIndex& index);
+    bool (*serves)(const ISILCDevIndex& index) = nullptr;  // what else must hold of the drive
+  };
+
+  // Both live as long as the library.
+  TableFactory(const wchar_t* module, const std::vector<Route>& routes)
+      : module_(module), routes_(routes) {}
+
+ private:
+  const Route* Find(const ISILCDevIndex& index, const char* interface) const {
+    for (const Route& route : routes_) {
+      if (std::strcmp(route.interface, interface) == 0 &&
+          std::count(route.types.begin(), route.types.end(), index.IntfType()) != 0) {
+        return &route;
+      }
+    }
+    return nullptr;
+  }
+
+  const wchar_t* const module_;
+  const std::vector<Route>& routes_;
+};

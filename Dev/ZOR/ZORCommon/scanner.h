@@ -31,13 +31,17 @@ class ISILCScanner {
   virtual void _ScanCardReaders(ISILCScanResult* result) = 0;
 };
 
-// The chain. A family adds `Release`, `Init` and its own three scans.
+// The chain. A family adds its own scan, and the two others if it has them.
 class ScannerBase : public ISILCScanner {
  public:
+  void Release() override { delete this; }
+  void Init() override {}
   void Scan(ISILCScanResult* result) override;
   void ScanWithPath(ISILCScanResult* result, const char* path) override;
   void ScanCardReaders(ISILCScanResult* result) override;
   void AddSilbing(ISILCScanner* next) override;
+  void _ScanImpWithPath(ISILCScanResult*, const char*) override {}
+  void _ScanCardReaders(ISILCScanResult*) override {}
 
  private:
   Owned<ISILCScanner> sibling_;

@@ -24,8 +24,6 @@ bool Is(const char* kind) { return OwnName().substr(7) == kind; }
 
 class TestScanner : public ScannerBase {
  public:
-  void Release() override { delete this; }
-  void Init() override {}
   void _ScanImp(ISILCScanResult* result) override {
     if (Is("17")) throw std::runtime_error("drive pulled");
     DevIndex index;
@@ -38,7 +36,6 @@ class TestScanner : public ScannerBase {
   void _ScanImpWithPath(ISILCScanResult* result, const char* path) override {
     if (OwnName() == path) _ScanImp(result);
   }
-  void _ScanCardReaders(ISILCScanResult*) override {}
 };
 
 class TestFactory : public ZORObjFactBase {
@@ -48,7 +45,6 @@ class TestFactory : public ZORObjFactBase {
       std::ofstream(journal, std::ios::app) << OwnName() << '\n';
     }
   }
-  void Release() override { delete this; }
   bool Init() override { return !Is("15"); }
   bool _CanHandle(const ISILCDevIndex*, const char* guid) override {
     return std::string(guid) == "name" || std::string(guid) == OwnName();
