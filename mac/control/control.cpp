@@ -221,14 +221,10 @@ Value SetFault(const Arguments& arguments) {
   std::int64_t skip = machine::Number(parameters, "skip");
   parameters.erase("times");
   parameters.erase("skip");
-  Value words = Value::array(), members = Value::dictionary();
-  for (auto word = arguments.words.begin() + 1; word != arguments.words.end(); ++word) {
-    words.add(*word);
-  }
-  for (const auto& [key, value] : parameters) members.set(key, value);
+  const Value words = Value::array({arguments.words.begin() + 1, arguments.words.end()});
   machine::Change([&](Database& database) {
     database.Run("INSERT INTO fault (point, words, parameters, skip, hits) VALUES (?, ?, ?, ?, ?)",
-                 {arguments.words[0], words, members, skip, hits});
+                 {arguments.words[0], words, machine::ToValue(parameters), skip, hits});
     machine::WakeOthersAfterwards();
   });
   return {};

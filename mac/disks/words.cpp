@@ -40,8 +40,8 @@ Value Detach(const Arguments& arguments) {
 }
 
 Value GoAndReturn(const Arguments& arguments, bool powerLost) {
-  Options time = {{"seconds", arguments.words.size() > 1 ? arguments.words[1] : "1"}};
-  machine::GoAndReturn(Word(arguments, 0, "DRIVE"), powerLost, machine::Seconds(time));
+  const std::string away = arguments.words.size() > 1 ? arguments.words[1] : "1";
+  machine::GoAndReturn(Word(arguments, 0, "DRIVE"), powerLost, machine::Seconds(away));
   return {};
 }
 

@@ -195,7 +195,7 @@ void MoveSectors(Drive& drive, const AtaCommand& command, const Transfer& transf
 
 Bytes ReadBuffer(const Drive& drive) {
   Bytes data(512);
-  PutBig(&data[8], 4, std::stoul("0" + drive.Option("rbuf"), nullptr, 16));  // digits, so BCD
+  PutBig(&data[8], 4, drive.Digits("rbuf"));
   return data;
 }
 

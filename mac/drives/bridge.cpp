@@ -17,7 +17,7 @@ std::uint8_t Byte(const ScsiTask& task, std::size_t place) {
 // `bridge`: six hexadecimal digits.
 Bytes Version(const Drive& drive) {
   Bytes version(3);
-  PutBig(version.data(), 3, std::stoul("0" + drive.Option("bridge"), nullptr, 16));
+  PutBig(version.data(), 3, drive.Digits("bridge"));
   return version;
 }
 

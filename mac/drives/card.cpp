@@ -95,7 +95,7 @@ Bytes HealthRecord(const Drive& drive) {
                                       : product::kCardSignature;
   PutLittle(&record[0], 4, signature);
   PutLittle(&record[128], 4, signature);
-  PutLittle(&record[12], 4, std::stoul("0" + drive.Option("date"), nullptr, 16));
+  PutLittle(&record[12], 4, drive.Digits("date"));
   PutLittle(&record[20], 4, 100);
   PutText(&record[64], 16, drive.Option("serial"));
   PutText(&record[71], 1, drive.Option("patch"));

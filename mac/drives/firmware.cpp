@@ -12,10 +12,6 @@ namespace {
 constexpr char kMark[] = "MODELFWI";
 constexpr std::size_t kHead = 24;
 
-void Need(bool fits) {
-  if (!fits) throw Refused();
-}
-
 std::uint32_t Sum(const std::uint8_t* image, std::uint64_t length) {
   std::uint32_t sum = 0;
   for (std::uint64_t i = kHead; i < length; ++i) sum += image[i];

@@ -25,18 +25,6 @@ const Kind* KindOf(const Value& state) {
   return kind == Kinds().end() ? nullptr : kind->second.get();
 }
 
-Options ToOptions(const Value& value) {
-  Options options;
-  for (const auto& [key, text] : value.members()) options[key] = text.asString();
-  return options;
-}
-
-Value ToValue(const Options& options) {
-  Value value = Value::dictionary();
-  for (const auto& [key, text] : options) value.set(key, text);
-  return value;
-}
-
 // The first digits of a SHA-256 of drive and purpose.
 std::array<std::uint8_t, SHA256_DIGEST_LENGTH> Digest(const std::string& drive,
                                                       const std::string& purpose) {
@@ -44,6 +32,15 @@ std::array<std::uint8_t, SHA256_DIGEST_LENGTH> Digest(const std::string& drive,
   std::array<std::uint8_t, SHA256_DIGEST_LENGTH> digest;
   SHA256(reinterpret_cast<const unsigned char*>(text.data()), text.size(), digest.data());
   return digest;
+}
+
+// Capital letters and digits, always the same for one drive and purpose.
+std::string MadeText(const std::string& drive, const std::string& purpose, std::size_t length) {
+  static constexpr char kLetters[] = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";  // 32, none mistaken
+  const auto digest = Digest(drive, purpose);
+  std::string text;
+  for (std::size_t i = 0; i < length; ++i) text += kLetters[digest[i % digest.size()] % 32];
+  return text;
 }
 
 // `match` of a fault: the beginning of a command in hexadecimal digits.
@@ -89,7 +86,7 @@ Drive::RowPtr Drive::Find(const std::string& name) {
   const auto read = [name](machine::Database& database) {
     const auto rows = database.Run("SELECT options, state FROM model WHERE drive = ?", {name});
     if (rows.empty()) return Complete({}, Value::dictionary());
-    return Complete(ToOptions(machine::FromJson(rows[0][0].asString())),
+    return Complete(machine::ToOptions(machine::FromJson(rows[0][0].asString())),
                     machine::FromJson(rows[0][1].asString()));
   };
   std::unique_lock<std::mutex> lock(mutex);
@@ -119,8 +116,10 @@ std::string Drive::Option(const std::string& key) const {
   return common ? *common : "";
 }
 
-std::int64_t Drive::Number(const std::string& key) const {
-  return machine::Number(Option(key));
+std::int64_t Drive::Number(const std::string& key) const { return machine::Number(Option(key)); }
+
+std::uint64_t Drive::Digits(const std::string& key) const {
+  return std::strtoull(Option(key).c_str(), nullptr, 16);
 }
 
 void Drive::Change(const std::function<void()>& effect) {
@@ -133,7 +132,7 @@ void Drive::Change(const std::function<void()>& effect) {
       effect();
       if (Given() == found->options && State() == found->state) return;
       database.Run("INSERT OR REPLACE INTO model (drive, options, state) VALUES (?, ?, ?)",
-                   {name_, machine::Json(ToValue(Given())), machine::Json(State())});
+                   {name_, machine::Json(machine::ToValue(Given())), machine::Json(State())});
     });
   } catch (...) {
     row_ = before;
@@ -184,14 +183,6 @@ std::optional<Options> FaultOf(const Drive& drive, const std::string& point, con
     const auto found = fault.find(key);
     return found != fault.end() && (value.empty() || found->second == value);
   });
-}
-
-std::string MadeText(const std::string& drive, const std::string& purpose, std::size_t length) {
-  static constexpr char kLetters[] = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";  // 32, none mistaken
-  const auto digest = Digest(drive, purpose);
-  std::string text;
-  for (std::size_t i = 0; i < length; ++i) text += kLetters[digest[i % digest.size()] % 32];
-  return text;
 }
 
 std::uint64_t WorldWideName(const std::string& drive) {

@@ -21,6 +21,9 @@ using machine::Options;
 // The drive will not do it: wrong mode, password, length or order. Nothing has changed. Each road
 // says it in its own way: a bridge as 5/24h, an ATA drive as "aborted".
 struct Refused {};
+inline void Need(bool fits) {
+  if (!fits) throw Refused();
+}
 // A refusal by a bridge: CHECK CONDITION with this sense.
 struct Sense {
   std::uint8_t key, asc, ascq = 0;
@@ -69,6 +72,7 @@ class Drive {
   // As given by `attach` and `drive`, else the default of the kind, else that of all drives.
   std::string Option(const std::string& key) const;
   std::int64_t Number(const std::string& key) const;
+  std::uint64_t Digits(const std::string& key) const;  // hexadecimal ones, two to a byte
   bool Is(const std::string& key) const { return Number(key) != 0; }
   const Options& Given() const { return row_->options; }
   const Value& State() const { return row_->state; }
@@ -150,8 +154,6 @@ std::optional<Options> FaultOf(const Drive&, const std::string& point, const std
 // Identity texts of the product data, as options. `drive` is a name of the default machine.
 Options IdentityOf(const std::string& drive);
 
-// Capital letters and digits, always the same for one drive and purpose.
-std::string MadeText(const std::string& drive, const std::string& purpose, std::size_t length);
-std::uint64_t WorldWideName(const std::string& drive);
+std::uint64_t WorldWideName(const std::string& drive);  // always the same for one drive
 
 }  // namespace mac::drives

@@ -33,7 +33,7 @@ void PutVersion(std::uint8_t* at, const std::string& version) {
 
 Bytes BufferDigits(const Drive& drive) {
   Bytes digits(4);
-  PutBig(digits.data(), 4, std::stoul("0" + drive.Option("rbuf"), nullptr, 16));
+  PutBig(digits.data(), 4, drive.Digits("rbuf"));
   return digits;
 }
 

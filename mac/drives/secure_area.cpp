@@ -14,10 +14,6 @@ namespace {
 
 constexpr std::uint64_t kMiB = 1 << 20, kShownWithoutImage = 3 * kMiB;
 
-void Need(bool fits) {
-  if (!fits) throw Refused();
-}
-
 }  // namespace
 
 bool SecureArea::Valid(const Drive& drive) { return drive["area.version"].exists(); }

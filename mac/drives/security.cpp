@@ -10,10 +10,6 @@ namespace {
 
 constexpr std::size_t kName = 128, kPassword = 32;
 
-void Need(bool fits) {
-  if (!fits) throw Refused();
-}
-
 Bytes Padded(const std::string& text, std::size_t length) {
   Bytes bytes(text.begin(), text.end());
   bytes.resize(length);

@@ -68,8 +68,7 @@ void StartSelfTest(Drive& drive, bool extended) {
   const Options result = failure.value_or(Options{{"status", "0"}});
   Value test = Value::dictionary(
       {{"start", Uptime().count()},
-       {"step", machine::Seconds({{"seconds", drive.Option("testStep")}}).count() * 1000 *
-                    (extended ? 3 : 1)},
+       {"step", machine::Seconds(drive.Option("testStep")).count() * 1000 * (extended ? 3 : 1)},
        {"kind", extended ? 2 : 1},
        {"hours", HoursOn(drive)},
        {"at", std::clamp<std::int64_t>(machine::Number(result, "at", kSteps), 0, kSteps)},

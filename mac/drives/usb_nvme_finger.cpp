@@ -24,8 +24,7 @@ Value StatusList(FingerCommand command) {
 Value Listed(const std::string& numbers) {
   Value list = Value::array();
   std::istringstream text(numbers);
-  for (std::string number; std::getline(text, number, ',');)
-    list.add(machine::Number(number));
+  for (std::string number; std::getline(text, number, ',');) list.add(machine::Number(number));
   return list;
 }
 

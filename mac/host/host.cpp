@@ -168,8 +168,7 @@ std::optional<std::vector<AudioDevice>> AudioDevices() {
 }
 
 std::vector<std::string> preferredLanguages() {
-  return ListOf<std::string>(machine::Setting("locale.languages"),
-                             [](const Value& language) { return language.asString(); });
+  return machine::ToTexts(machine::Setting("locale.languages"));
 }
 
 NSLocale currentLocale() {

@@ -163,12 +163,6 @@ std::shared_ptr<Driver> DriverOf(const io_service_t& service, const std::string&
   return slot->driver;
 }
 
-IOReturn FaultAt(const char* point, const std::vector<std::string>& words) {
-  auto fault = machine::Fault(point, words);
-  return fault ? static_cast<IOReturn>(machine::Number(*fault, "code", kIOReturnError))
-               : kIOReturnSuccess;
-}
-
 }  // namespace
 
 void NoticeRemovals() {
@@ -197,7 +191,7 @@ IOReturn Open(const io_service_t& service, std::uint32_t type,
   NoticeRemovals();
   if (!IORegistryEntryInPlane(service)) return kIOReturnNoDevice;
   std::string drive = machine::DriveOf(IORegistryEntryGetRegistryEntryID(service));
-  if (IOReturn code = FaultAt("client.open", {IOObjectGetClass(service), drive})) return code;
+  if (IOReturn code = machine::FaultCode("client.open", {IOObjectGetClass(service), drive})) return code;
 
   auto driver = drive.empty() ? nullptr : DriverOf(service, drive);
   if (!driver) return IORegistryEntryInPlane(service) ? kIOReturnUnsupported : kIOReturnNoDevice;
@@ -212,7 +206,7 @@ IOReturn Call(Connection& connection, std::uint32_t selector, const void* in, st
   NoticeRemovals();
   auto driver = connection.driver.lock();
   if (!driver || driver->HasLeft()) return kIOReturnNoDevice;
-  if (IOReturn code = FaultAt("client.call", driver->words)) return code;
+  if (IOReturn code = machine::FaultCode("client.call", driver->words)) return code;
   driver->BringPowerUpToDate();
 
   // Callers pass one record as input and output, and drivers change their input on the way.

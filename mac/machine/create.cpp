@@ -70,8 +70,6 @@ std::string NewTag() {
 
 void FillDatabase(const std::string& path, const std::string& folder,
                   const std::vector<std::string>& drives) {
-  Value names = Value::array();
-  for (const std::string& drive : drives) names.add(drive);
   std::string tag = NewTag();
   Connection database(path);
   database.Script("BEGIN");
@@ -82,7 +80,7 @@ void FillDatabase(const std::string& path, const std::string& folder,
   set("tag", tag);
   set("mount.suffix", folder == DefaultFolder() ? "" : "." + tag);
   database.Run("INSERT INTO agenda (due, work, data) VALUES (?, 'first drives', ?)",
-               {kFirstUptime, names});
+               {kFirstUptime, ToValue(drives)});
   database.Script("COMMIT");
 }
 
@@ -100,11 +98,7 @@ std::vector<std::function<void()>>& RebootWork() {
   return work;
 }
 
-const Work kFirstDrives("first drives", [](const Value& names) {
-  std::vector<std::string> drives;
-  for (const Value& name : names.items()) drives.push_back(name.asString());
-  MakeDrives(drives);
-});
+const Work kFirstDrives("first drives", [](const Value& drives) { MakeDrives(ToTexts(drives)); });
 
 }  // namespace
 

@@ -15,6 +15,7 @@
 #include <string>
 #include <vector>
 
+#include "mac/io_return.h"
 #include "mac/property_list.h"
 
 namespace mac::machine {
@@ -47,14 +48,21 @@ void Record(const std::string& kind,
 bool Privileged();                  // this program runs with administrator rights
 
 using Options = std::map<std::string, std::string>;  // KEY=VALUE pairs, as typed
-std::int64_t Number(const std::string& digits);      // decimal, or 0x...
+std::int64_t Number(const std::string& text);        // decimal, or 0x...
+Milliseconds Seconds(const std::string& text);       // max(): "never"
 std::int64_t Number(const Options&, const std::string& key, std::int64_t otherwise = 0);
-Milliseconds Seconds(const Options&,
-                     const std::string& key = "seconds");  // 0: missing; max(): "never"
+Milliseconds Seconds(const Options&, const std::string& key = "seconds");  // 0: missing
 // The fault that is on for `point`, whose words are all among `words` and whose parameters fit.
 // Counts one hit.
 std::optional<Options> Fault(const std::string& point, const std::vector<std::string>& words = {},
                              const std::function<bool(const Options&)>& fits = {});
+IOReturn FaultCode(const std::string& point, const std::vector<std::string>& words);  // 0: none
+
+// Lists of texts and options as values, and back.
+Value ToValue(const std::vector<std::string>&);
+Value ToValue(const Options&);
+std::vector<std::string> ToTexts(const Value&);
+Options ToOptions(const Value&);
 
 std::string Json(const Value&);
 Value FromJson(const std::string&);  // bytes as {"hex":"0A0B"}

@@ -4,7 +4,6 @@
 
 #include "mac/machine/core.h"
 #include "mac/machine/data.h"
-#include "mac/machine/texts.h"
 #include "mac/machine/transaction.h"
 
 namespace mac::machine {
@@ -17,13 +16,9 @@ Core ReadCore(Database& database) {
   }
   for (const Row& row :
        database.Run("SELECT id, point, words, parameters, skip, hits FROM fault ORDER BY id")) {
-    FaultRow fault{row[0].asInt(), row[1].asString(), {}, {}, row[4].asInt(), !row[5].exists()};
-    for (const Value& word : FromJson(row[2].asString()).items()) {
-      fault.words.push_back(word.asString());
-    }
-    const Value parameters = FromJson(row[3].asString());
-    for (const auto& [key, value] : parameters.members()) fault.parameters[key] = value.asString();
-    core.faults.push_back(std::move(fault));
+    core.faults.push_back({row[0].asInt(), row[1].asString(), ToTexts(FromJson(row[2].asString())),
+                           ToOptions(FromJson(row[3].asString())), row[4].asInt(),
+                           !row[5].exists()});
   }
   if (Value due = database.Run("SELECT min(due) FROM agenda")[0][0]; due.exists()) {
     core.due = due.asInt();
@@ -89,6 +84,11 @@ std::optional<Options> Fault(const std::string& point, const std::vector<std::st
   return {};
 }
 
+IOReturn FaultCode(const std::string& point, const std::vector<std::string>& words) {
+  auto fault = Fault(point, words);
+  return fault ? static_cast<IOReturn>(Number(*fault, "code", kIOReturnError)) : kIOReturnSuccess;
+}
+
 void Record(const std::string& kind, const Value& members) {
   Change([&](Database& database) {
     database.Run("INSERT INTO record (kind, members) VALUES (?, ?)", {kind, Json(members)});
@@ -107,26 +107,6 @@ bool Privileged() {
                    .empty();
   });
   return granted;
-}
-
-std::int64_t Number(const std::string& digits) {
-  bool hexadecimal = digits.compare(0, 2, "0x") == 0;
-  // All 64 bits may be used: the highest ones come back as a negative number.
-  return digits[0] == '-' ? std::strtoll(digits.c_str(), nullptr, 10)
-                          : static_cast<std::int64_t>(
-                                std::strtoull(digits.c_str(), nullptr, hexadecimal ? 16 : 10));
-}
-
-std::int64_t Number(const Options& options, const std::string& key, std::int64_t otherwise) {
-  auto found = options.find(key);
-  return found == options.end() ? otherwise : Number(found->second);
-}
-
-Milliseconds Seconds(const Options& options, const std::string& key) {
-  auto found = options.find(key);
-  if (found == options.end()) return Milliseconds(0);
-  if (found->second == "never") return Milliseconds::max();
-  return Milliseconds(static_cast<std::int64_t>(RealNumber(found->second).value_or(0) * 1000));
 }
 
 }  // namespace mac::machine

@@ -40,8 +40,8 @@ std::optional<Job> JobIn(const std::string& propertyList) {
   std::optional<std::string> text = machine::ReadFile(propertyList);
   if (!text) return {};
   Value list = CFPropertyListCreateWithData(*text);
-  Job job{list["Label"].asString(), {}, list["RunAtLoad"].asBool(), propertyList};
-  for (const Value& word : list["ProgramArguments"].items()) job.program.push_back(word.asString());
+  Job job{list["Label"].asString(), machine::ToTexts(list["ProgramArguments"]),
+          list["RunAtLoad"].asBool(), propertyList};
   return job.label.empty() ? std::nullopt : std::optional(job);
 }
 

@@ -102,11 +102,9 @@ Program Requested(const std::string& path, const std::vector<std::string>& argum
   if (stat(program.file.c_str(), &file) != 0) Fail(errno);
   if (!S_ISREG(file.st_mode) || ::access(program.file.c_str(), X_OK) != 0) Fail(EACCES);
 
-  Value words = Value::array();
-  for (const std::string& word : arguments) words.add(word);
-  machine::Record(
-      "start",
-      Value::dictionary({{"path", program.path}, {"arguments", words}, {"user", program.user}}));
+  machine::Record("start", Value::dictionary({{"path", program.path},
+                                              {"arguments", machine::ToValue(arguments)},
+                                              {"user", program.user}}));
   return program;
 }
 

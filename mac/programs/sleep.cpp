@@ -13,7 +13,7 @@ int SleepProgram(const std::vector<std::string>& arguments) {
     std::cerr << "usage: sleep seconds\n";
     return 64;
   }
-  Sleep(machine::Seconds({{"seconds", arguments[0]}}));
+  Sleep(machine::Seconds(arguments[0]));
   return 0;
 }
 

@@ -190,9 +190,7 @@ IOReturn IOServiceAddMatchingNotification(const IONotificationPortRef& port,
   if (!port || !matching.exists() || (!publish && type != kIOTerminatedNotification)) {
     return kIOReturnBadArgument;
   }
-  if (auto fault = machine::Fault("registry.notify", {ClassAsked(matching)})) {
-    return static_cast<IOReturn>(machine::Number(*fault, "code", kIOReturnError));
-  }
+  if (IOReturn code = machine::FaultCode("registry.notify", {ClassAsked(matching)})) return code;
   found = RegistryAccess::State(port)
               ->port->Register(publish, matching, std::move(callback))
               ->Iterator();

@@ -66,9 +66,7 @@ io_service_t IOServiceGetMatchingService(const Value& matching) {
 
 IOReturn IOServiceGetMatchingServices(const Value& matching, io_iterator_t& found) {
   if (!matching.exists()) return kIOReturnBadArgument;
-  if (auto fault = Fault("registry.match", {ClassAsked(matching)})) {
-    return static_cast<IOReturn>(machine::Number(*fault, "code", kIOReturnError));
-  }
+  if (IOReturn code = machine::FaultCode("registry.match", {ClassAsked(matching)})) return code;
   std::deque<std::uint64_t> ids = LiveMatches(matching);
   found = ids.empty() ? io_iterator_t() : Iterate(std::move(ids));
   return kIOReturnSuccess;

@@ -65,19 +65,13 @@ const PlugIn* PlugInOf(const registry::Found& service) {
   return nullptr;
 }
 
-std::optional<IOReturn> FaultCode(const char* point, std::uint64_t service) {
-  auto fault = machine::Fault(point, {machine::DriveOf(service)});
-  if (!fault) return {};
-  return static_cast<IOReturn>(machine::Number(*fault, "code", kIOReturnError));
-}
-
 template <class Interface>
 IOReturn Query(std::uint64_t service, const std::string& id, const char* expected,
                Interface& interface) {
   if (service == 0) return kIOReturnNoDevice;
   const registry::Found entry(service);
   if (!entry.Live()) return kIOReturnNoDevice;
-  if (auto code = FaultCode("smart.query", service)) return *code;
+  if (IOReturn code = machine::FaultCode("smart.query", {machine::DriveOf(service)})) return code;
   const PlugIn* plugIn = PlugInOf(entry);
   if (!plugIn || id != expected || id != plugIn->interface) return kIOReturnUnsupported;
   interface = SmartAccess::Of<Interface>(service);
@@ -91,7 +85,8 @@ IOReturn IOCreatePlugInInterfaceForService(const io_service_t& service, const st
                                            IOCFPlugInInterface& plugIn) {
   const registry::Found entry(RegistryAccess::Id(service));
   if (!entry || !entry.Live()) return kIOReturnNoDevice;
-  if (auto code = FaultCode("smart.plugin", entry.Id())) return *code;
+  if (IOReturn code = machine::FaultCode("smart.plugin", {machine::DriveOf(entry.Id())}))
+    return code;
   const PlugIn* known = PlugInOf(entry);
   if (!known || type != known->type || interfaceType != kIOCFPlugInInterfaceID) {
     return kIOReturnUnsupported;
