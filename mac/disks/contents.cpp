@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <iterator>
 #include <random>
-#include <sstream>
 
 #include "mac/disks/drive_table.h"
 #include "mac/disks/picture.h"
@@ -45,29 +43,19 @@ void NameVolumes(State& state, const DriveRow& drive) {
   }
 }
 
-std::set<std::string> Flags(const char* text) {
-  std::istringstream words(text);
-  return {std::istream_iterator<std::string>(words), {}};
-}
-
 void AddPlanned(State& state, const DriveRow& drive, const PartitionPlan& plan,
                 std::int64_t& container) {
-  PartitionRow row;
-  row.drive = drive.name;
-  row.area = plan.area;
-  row.number = plan.number;
-  row.start = plan.start;
-  row.size = plan.size ? plan.size : EndOfRoom(drive.size) - plan.start;
-  row.content = plan.content;
-  PartitionRow& partition = state.AddPartition(row);
-  if (row.content == content::kApfsStore) {
+  const std::uint64_t size = plan.size ? plan.size : EndOfRoom(drive.size) - plan.start;
+  PartitionRow& partition =
+      state.AddPartition({0, drive.name, plan.area, plan.number, plan.start, size, plan.content});
+  if (partition.content == content::kApfsStore) {
     if (!container) container = partition.id;
     partition.container = container;
   }
   for (const VolumePlan& planned : plan.volumes) {
     VolumeRow& volume = AddVolume(state, partition, planned.kind, planned.name);
     volume.role = planned.role;
-    volume.flags = Flags(planned.flags);
+    volume.flags = Words(planned.flags);
     volume.used = partition.size / 4 / plan.volumes.size();
   }
 }
@@ -113,20 +101,15 @@ void EmptyDrive(State& state, const std::string& drive) {
 }
 
 void FillSecureArea(State& state, const std::string& drive) {
-  const std::uint64_t size = state.Drive(drive)->size;
+  const std::uint64_t size = EndOfRoom(state.Drive(drive)->size) - kMiB;
   auto rows = state.On(drive, kSecureArea);
   if (!rows.empty()) {
-    rows[0]->size = EndOfRoom(size) - kMiB;
+    rows[0]->size = size;
     return;
   }
-  PartitionRow row;
-  row.drive = drive;
-  row.area = kSecureArea;
-  row.number = 1;
-  row.start = kMiB;
-  row.size = EndOfRoom(size) - kMiB;
-  row.content = content::kData;
-  AddVolume(state, state.AddPartition(row), "msdos", kSecureName).flags = {"readonly"};
+  const PartitionRow& partition =
+      state.AddPartition({0, drive, kSecureArea, 1, kMiB, size, content::kData});
+  AddVolume(state, partition, "msdos", kSecureName).flags = {"readonly"};
 }
 
 std::uint64_t EndOfRoom(std::uint64_t diskSize) {

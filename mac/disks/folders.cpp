@@ -74,8 +74,7 @@ void MoveFolders(machine::Database& database) {
   PicturePtr now = Now();
   std::map<std::string, std::string> places = Places(database), wanted;
   for (const VolumeRow& volume : now->state.volumes) {
-    std::string path = volume.MountPoint();
-    wanted[volume.uuid] = path.rfind("/Volumes/", 0) == 0 ? path : "";
+    wanted[volume.uuid] = volume.HasFolder() ? volume.mount : "";
   }
   for (auto& [uuid, place] : places) {
     auto volume = wanted.find(uuid);

@@ -6,7 +6,6 @@
 #include "mac/disks/contents.h"
 #include "mac/disks/folders.h"
 #include "mac/disks/mounting.h"
-#include "mac/disks/nodes.h"
 #include "mac/disks/picture.h"
 #include "mac/drives/drive.h"
 
@@ -168,15 +167,11 @@ void MakePartitions(State& state, const std::string& drive, std::uint64_t start,
                     const std::vector<NewVolume>& volumes) {
   for (const NewVolume& volume : volumes) {
     const std::uint64_t room = end > start ? end - start : 0;
-    PartitionRow partition;
-    partition.drive = drive;
-    partition.area = kUserArea;
-    partition.number = FreeNumber(state, drive);
-    partition.start = start;
-    partition.size = (volume.size ? std::min(volume.size, room) : room) / kBlock * kBlock;
-    if (partition.size < kMiB) throw Refused("There is no room for " + volume.name);
-    MakePartition(state, partition, volume.system, volume.name);
-    start = partition.End();
+    const std::uint64_t size = (volume.size ? std::min(volume.size, room) : room) / kBlock * kBlock;
+    if (size < kMiB) throw Refused("There is no room for " + volume.name);
+    MakePartition(state, {0, drive, kUserArea, FreeNumber(state, drive), start, size, ""},
+                  volume.system, volume.name);
+    start += size;
   }
   const bool mbr = state.Drive(drive)->scheme == content::kMbrScheme;
   if (mbr && state.On(drive, kUserArea).size() > kMostOnMbr) {
@@ -185,14 +180,9 @@ void MakePartitions(State& state, const std::string& drive, std::uint64_t start,
 }
 
 void MakeEfiPartition(State& state, const std::string& drive) {
-  PartitionRow partition;
-  partition.drive = drive;
-  partition.area = kUserArea;
-  partition.number = 1;
-  partition.start = kMiB;
-  partition.size = kEfiSize;
-  partition.content = content::kEfi;
-  AddVolume(state, state.AddPartition(partition), "msdos", "EFI");
+  const PartitionRow& efi =
+      state.AddPartition({0, drive, kUserArea, 1, kMiB, kEfiSize, content::kEfi});
+  AddVolume(state, efi, "msdos", "EFI");
 }
 
 // Where the free space right behind a partition ends.
@@ -383,7 +373,7 @@ void Rename(const std::string& disk, const std::string& name) {
     Edit([&](State& state) {
       VolumeRow& volume = *state.Volume(medium.volume->uuid);
       volume.name = name;
-      if (volume.mount.rfind("/Volumes/", 0) != 0) return;
+      if (!volume.HasFolder()) return;
       volume.mount.clear();
       volume.mount = FreeMountPoint(state, name);
     });
@@ -431,7 +421,7 @@ void Format(const std::string& disk, const std::string& name, std::uint64_t bloc
 void SetNodeOwner(const std::string& node, const std::string& user) {
   machine::Change([&](machine::Database&) {
     PicturePtr now = Now();
-    const Entry* disk = DiskOfNode(*now, node);
+    const Entry* disk = now->DiskOfNode(node);
     if (!disk) throw Refused("No such file or directory: " + node);
     const std::string drive = disk->drive;
     Edit([&](State& state) { state.Drive(drive)->owner = user; });
@@ -441,7 +431,7 @@ void SetNodeOwner(const std::string& node, const std::string& user) {
 std::int64_t ReadNode(const std::string& node, std::uint64_t offset, void* data,
                       std::size_t length) {
   PicturePtr now = Now();
-  const Entry* disk = DiskOfNode(*now, node);
+  const Entry* disk = now->DiskOfNode(node);
   return disk ? drives::Read(disk->drive, offset, data, length) : -ENOENT;
 }
 

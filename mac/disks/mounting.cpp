@@ -8,7 +8,7 @@
 #include <memory>
 
 #include "mac/disks/folders.h"
-#include "mac/machine/agenda.h"
+#include "mac/disks/stay.h"
 #include "mac/process/table.h"
 
 namespace mac::disks {
@@ -59,12 +59,8 @@ void MountNow(const std::string& drive, const State* before) {
   MountAll(uuids);
 }
 
-const machine::Work kMountLate("volumes mount", [](const Value& due) {
-  const std::string drive = due["drive"].asString();
-  const PicturePtr now = Now();
-  const DriveRow* row = now->state.Drive(drive);
-  if (row && row->arrivals == due["arrivals"].asInt()) MountNow(drive, nullptr);
-});
+const WorkFor kMountLate("volumes mount",
+                         [](const std::string& drive, const Value&) { MountNow(drive, nullptr); });
 
 // Where a link of /proc leads, when that is below /Volumes.
 void AddTarget(const std::string& link, std::vector<std::string>& paths) {
@@ -86,10 +82,7 @@ std::vector<std::string> Names(const std::string& folder) {
 
 void MountByItself(const std::string& drive, const State* before) {
   if (auto late = machine::Fault("arrival.mount", {drive})) {
-    const PicturePtr now = Now();
-    const std::int64_t arrivals = now->state.Drive(drive)->arrivals;
-    machine::Later(machine::Seconds(*late), "volumes mount",
-                   Value::dictionary({{"drive", drive}, {"arrivals", arrivals}}));
+    LaterFor(drive, machine::Seconds(*late), "volumes mount");
   } else {
     MountNow(drive, before);
   }
@@ -123,12 +116,9 @@ OpenFiles::OpenFiles() {
 
 bool OpenFiles::On(const VolumeRow& volume) const {
   if (volume.mount.empty()) return false;
-  const bool running = volume.mount.rfind("/Volumes/", 0) != 0;  // the Mac itself runs from it
-  if (running || volume.Is("busy")) return true;
-  return std::any_of(paths_.begin(), paths_.end(), [&](const std::string& path) {
-    return path.compare(0, volume.mount.size(), volume.mount) == 0 &&
-           (path.size() == volume.mount.size() || path[volume.mount.size()] == '/');
-  });
+  if (!volume.HasFolder() || volume.Is("busy")) return true;  // the Mac itself runs from it
+  return std::any_of(paths_.begin(), paths_.end(),
+                     [&](const std::string& path) { return volume.Holds(path); });
 }
 
 }  // namespace mac::disks

@@ -49,9 +49,7 @@ const Entry* VolumeAt(const Picture& now, const std::string& path) {
     const std::string mount = disk->medium->MountPoint();
     if (mount == "/") system = disk;
     if (disk->medium->volume->role == "Data" && !best) best = disk;
-    const bool below = real.compare(0, mount.size(), mount) == 0 &&
-                       (real.size() == mount.size() || real[mount.size()] == '/');
-    if (mount == "/" || !below || mount.size() < length) continue;
+    if (mount == "/" || !disk->medium->volume->Holds(real) || mount.size() < length) continue;
     best = disk;
     length = mount.size();
   }

@@ -1,22 +1,12 @@
-#include "mac/disks/nodes.h"
-
+// The raw nodes /dev/diskN and /dev/rdiskN of whole disks.
 #include <cerrno>
 #include <map>
 #include <mutex>
 
 #include "mac/disks.h"
+#include "mac/disks/picture.h"
 #include "mac/drives/drive.h"
 #include "mac/process.h"
-
-namespace mac::disks {
-
-const Entry* DiskOfNode(const Picture& now, const std::string& node) {
-  if (node.rfind("/dev/", 0) != 0) return nullptr;
-  const Entry* disk = now.Find(node);
-  return disk && disk->medium && disk->medium->level == Medium::Disk ? disk : nullptr;
-}
-
-}  // namespace mac::disks
 
 namespace mac::raw {
 namespace {
@@ -50,7 +40,7 @@ int ErrorOf(const machine::Options& fault, int otherwise) {
 
 int open(const std::string& node) {
   disks::PicturePtr now = disks::Now();
-  const disks::Entry* disk = disks::DiskOfNode(*now, node);
+  const disks::Entry* disk = now->DiskOfNode(node);
   if (!disk) return Fail(ENOENT);
   if (auto fault = FaultOf("raw.open", node)) return Fail(ErrorOf(*fault, EIO));
   if (disk->medium->drive->owner != NSUserName()) return Fail(EACCES);

@@ -118,6 +118,10 @@ std::int64_t NextVersion(Database& database) {
   return database.Run("UPDATE layout SET version = random() RETURNING version")[0][0].asInt();
 }
 
+// Ids of the registry's entries grow by one from here on. Their low halves are never 0, since some
+// callers keep only those.
+constexpr std::uint64_t kFirstEntryId = (1ull << 32) + 256;
+
 // The rows of `nodes`, with ids for those that are new.
 Rows SaveEntries(Database& database, const Picture& before, const std::vector<Node>& nodes,
                  std::uint64_t& lastId) {
@@ -314,6 +318,11 @@ const Entry* Picture::Find(const std::string& disk) const {
     }
   }
   return nullptr;
+}
+
+const Entry* Picture::DiskOfNode(const std::string& node) const {
+  const Entry* disk = node.rfind("/dev/", 0) == 0 ? Find(node) : nullptr;
+  return disk && disk->medium->level == Medium::Disk ? disk : nullptr;
 }
 
 const Entry* Picture::MediumOf(const std::string& uuid) const {

@@ -40,6 +40,8 @@ class Picture {
   std::vector<const Entry*> Media() const;
   // BSD name, "/dev/" or "/dev/r" before it, mount point, or volume UUID; null: no such medium.
   const Entry* Find(const std::string& disk) const;
+  // "/dev/disk3" or "/dev/rdisk3", which only a drive's own whole disk has; null: no such node.
+  const Entry* DiskOfNode(const std::string& node) const;
   const Entry* MediumOf(const std::string& uuid) const;  // the one that mounts it; null: not shown
 
   Picture() = default;
@@ -60,9 +62,11 @@ PicturePtr Now();
 // leaves everything as it was.
 void Edit(const std::function<void(State&)>& edit);
 
-// Ids of the registry's entries grow by one from here on. Their low halves are never 0, since some
-// callers keep only those.
-inline constexpr std::uint64_t kFirstEntryId = (1ull << 32) + 256;
+// The same for what people change by hand: properties and description keys of live entries. They
+// hold until the entry goes. A Missing value removes the key.
+void ChangeProperty(std::uint64_t entry, const std::string& key, const Value&);
+void ChangeDescription(std::uint64_t entry, const std::string& key, const Value&);
+void SetHidden(const std::string& path, bool hidden);
 
 // A terminated entry still answers for good. Missing id: 0.
 struct PastEntry {
@@ -71,11 +75,5 @@ struct PastEntry {
   Value properties;
 };
 PastEntry Past(std::uint64_t id);
-
-// The same for what people change by hand: properties and description keys of live entries. They
-// hold until the entry goes. A Missing value removes the key.
-void ChangeProperty(std::uint64_t entry, const std::string& key, const Value&);
-void ChangeDescription(std::uint64_t entry, const std::string& key, const Value&);
-void SetHidden(const std::string& path, bool hidden);
 
 }  // namespace mac::disks

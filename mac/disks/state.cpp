@@ -13,15 +13,10 @@ using machine::FromJson;
 using machine::Json;
 using machine::Row;
 
-std::string Words(const std::set<std::string>& words) {
+std::string Text(const std::set<std::string>& words) {
   std::string text;
   for (const std::string& word : words) text += (text.empty() ? "" : " ") + word;
   return text;
-}
-
-std::set<std::string> Words(const std::string& text) {
-  std::istringstream words(text);
-  return {std::istream_iterator<std::string>(words), {}};
 }
 
 // ---- Each kind of row: its table, its key first, and the way there and back ----
@@ -36,7 +31,7 @@ Row ToRow(const DriveRow& drive) {
   face.set("vendor", drive.vendor);
   face.set("product", drive.product);
   face.set("serial", drive.serial);
-  face.set("plain", Words(drive.plain));
+  face.set("plain", Text(drive.plain));
   face.set("owner", drive.owner);
   face.set("arrivals", drive.arrivals);
   return {drive.name, drive.kind, drive.pattern, drive.attached, Json(units), Json(face)};
@@ -80,8 +75,8 @@ void FromRow(const Row& row, PartitionRow& p) {
 }
 
 Row ToRow(const VolumeRow& v) {
-  return {v.uuid, v.partition, v.number,       v.name,  v.kind,
-          v.role, v.used,      Words(v.flags), v.mount, v.mounted};
+  return {v.uuid, v.partition, v.number,      v.name,  v.kind,
+          v.role, v.used,      Text(v.flags), v.mount, v.mounted};
 }
 
 void FromRow(const Row& row, VolumeRow& v) {
@@ -180,8 +175,21 @@ bool PartitionRow::operator==(const PartitionRow& other) const {
 }
 bool VolumeRow::operator==(const VolumeRow& other) const { return Parts(*this) == Parts(other); }
 
+std::set<std::string> Words(const std::string& text) {
+  std::istringstream words(text);
+  return {std::istream_iterator<std::string>(words), {}};
+}
+
 std::string VolumeRow::MountPoint() const {
   return mount.empty() || mount[0] == '/' ? mount : machine::Folder() + "/" + mount;
+}
+
+bool VolumeRow::HasFolder() const { return mount.rfind("/Volumes/", 0) == 0; }
+
+bool VolumeRow::Holds(const std::string& path) const {
+  const std::string top = MountPoint();
+  return path.compare(0, top.size(), top) == 0 &&
+         (path.size() == top.size() || path[top.size()] == '/');
 }
 
 bool State::operator==(const State& other) const {

@@ -62,6 +62,8 @@ struct VolumeRow {
 
   bool Is(const char* flag) const { return flags.count(flag) != 0; }
   std::string MountPoint() const;
+  bool HasFolder() const;  // below /Volumes; the others are parts of the Mac itself
+  bool Holds(const std::string& path) const;  // its mount point, or what lies below
   bool operator==(const VolumeRow&) const;
 };
 
@@ -99,6 +101,8 @@ struct State {
   friend State Load(machine::Database&);
   std::int64_t lastPartition_ = 0;
 };
+
+std::set<std::string> Words(const std::string& text);  // that blanks stand between
 
 State Load(machine::Database&);
 void Save(machine::Database&, const State& before, const State& after);  // the rows that differ

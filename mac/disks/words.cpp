@@ -4,10 +4,9 @@
 #include <stdexcept>
 
 #include "mac/disks.h"
-#include "mac/disks/arriving.h"
+#include "mac/disks/arrivals.h"
 #include "mac/disks/mounting.h"
 #include "mac/disks/picture.h"
-#include "mac/machine/arrivals.h"
 #include "mac/registry/classes.h"
 #include "mac/registry/lookup.h"
 
@@ -27,21 +26,21 @@ const std::string& Word(const Arguments& arguments, std::size_t place, const cha
 
 Value Attach(const Arguments& arguments) {
   Word(arguments, 0, "DRIVE");
-  machine::Arrive(arguments.words, arguments.options);
+  disks::Arrive(arguments.words, arguments.options);
   return {};
 }
 
 Value Detach(const Arguments& arguments) {
   Word(arguments, 0, "DRIVE");
   machine::Change([&](machine::Database&) {
-    for (const std::string& drive : arguments.words) machine::Leave(drive, true);
+    for (const std::string& drive : arguments.words) disks::Leave(drive, true);
   });
   return {};
 }
 
 Value GoAndReturn(const Arguments& arguments, bool powerLost) {
   const std::string away = arguments.words.size() > 1 ? arguments.words[1] : "1";
-  machine::GoAndReturn(Word(arguments, 0, "DRIVE"), powerLost, machine::Seconds(away));
+  disks::GoAndReturn(Word(arguments, 0, "DRIVE"), powerLost, machine::Seconds(away));
   return {};
 }
 
@@ -49,12 +48,12 @@ Value Cycle(const Arguments& arguments) { return GoAndReturn(arguments, true); }
 Value Relink(const Arguments& arguments) { return GoAndReturn(arguments, false); }
 
 Value Eject(const Arguments& arguments) {
-  machine::EjectCard(Word(arguments, 0, "DRIVE"));
+  disks::EjectCard(Word(arguments, 0, "DRIVE"));
   return {};
 }
 
 Value Insert(const Arguments& arguments) {
-  machine::InsertCard(Word(arguments, 0, "DRIVE"));
+  disks::InsertCard(Word(arguments, 0, "DRIVE"));
   return {};
 }
 

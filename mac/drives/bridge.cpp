@@ -87,7 +87,7 @@ bool BridgeBlock(Drive& drive, const ScsiTask& task, std::uint8_t firmwareCode) 
       return true;
     }
     case 0xE8:
-      machine::Relink(drive.Name());
+      disks::Relink(drive.Name());
       return true;
   }
   return Inquiry(drive, task);

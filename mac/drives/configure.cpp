@@ -8,11 +8,11 @@
 namespace mac::drives {
 namespace {
 
-const char* const kAreas[] = {"user", "secure", "none"};  // as machine::Area
+const char* const kAreas[] = {"user", "secure", "none"};  // as disks::Area
 
-machine::Area AreaToShow(const Drive& drive) {
-  if (!drive.Kin().ArrivesSecure(drive)) return machine::Area::User;
-  return SecureArea::Shown(drive) ? machine::Area::Secure : machine::Area::None;
+disks::Area AreaToShow(const Drive& drive) {
+  if (!drive.Kin().ArrivesSecure(drive)) return disks::Area::User;
+  return SecureArea::Shown(drive) ? disks::Area::Secure : disks::Area::None;
 }
 
 bool BeginsWith(const std::string& text, const std::string& beginning) {
@@ -31,10 +31,9 @@ void Configure(Drive& drive, const Options& given, bool fresh) {
   }
 }
 
-machine::DriveFace Arrived(const std::string& name, const std::string& kind,
-                           const Options& options) {
+disks::DriveFace Arrived(const std::string& name, const std::string& kind, const Options& options) {
   Drive drive(name);
-  machine::DriveFace face;
+  disks::DriveFace face;
   drive.Change([&] {
     const bool fresh = !drive["kind"].exists();
     drive.Set("kind", kind);
@@ -44,7 +43,7 @@ machine::DriveFace Arrived(const std::string& name, const std::string& kind,
     drive.Set("link.area", kAreas[static_cast<int>(face.area)]);
   });
   face.sectors =
-      face.area == machine::Area::User ? drive.Number("sectors") : SecureArea::ShownSectors(drive);
+      face.area == disks::Area::User ? drive.Number("sectors") : SecureArea::ShownSectors(drive);
   face.vendor = drive.Option("vendor");
   face.product = drive.Option("product");
   face.serial = drive.Option("serial");

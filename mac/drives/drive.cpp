@@ -32,7 +32,7 @@ Outcome Carry(Drive& drive, const Bytes& command, machine::Milliseconds limit,
   }
   if (const auto gone = Fault(drive, "drive.gone", command)) {
     if (!machine::Number(*gone, "before")) run();
-    machine::Leave(drive.Name(), true);
+    disks::Leave(drive.Name(), true);
     return Outcome::Gone;
   }
   run();

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "mac/disks/arrivals.h"
 #include "mac/internal_drive.h"
-#include "mac/machine/arrivals.h"
 
 namespace mac::drives {
 
@@ -34,10 +34,10 @@ enum class Pci { Port, Controller, Memory };  // two configuration spaces, devic
 std::uint32_t PciRead(const std::string& drive, Pci, std::uint32_t offset);
 void PciWrite(const std::string& drive, Pci, std::uint32_t offset, std::uint32_t value);
 
-// Called by machine::Arrive and machine::Leave, inside their change. `options`: those given with
+// Called by disks::Arrive and disks::Leave, inside their change. `options`: those given with
 // this arrival; at a relink none, or a password that was set with `attach` would come back.
-machine::DriveFace Arrived(const std::string& drive, const std::string& kind,
-                           const machine::Options&);
+disks::DriveFace Arrived(const std::string& drive, const std::string& kind,
+                         const machine::Options&);
 void Left(const std::string& drive, bool powerLost);
 
 // Power state that the word `power` has set since the arrival; none: the highest one of the driver.

@@ -14,7 +14,7 @@ IOReturn Send(IOReturn (*send)(const std::string&, Command&, void*, std::uint64_
               std::uint64_t service, Command& command, void* data, std::uint64_t length,
               int direction, std::uint32_t seconds) {
   if (!machine::Setting("rawInternal").asBool()) return kIOReturnUnsupported;
-  const std::string drive = machine::DriveOf(service);
+  const std::string drive = disks::DriveOf(service);
   if (drive.empty()) return kIOReturnNoDevice;
   return send(drive, command, data, length, direction, seconds);
 }

@@ -154,7 +154,7 @@ std::uint64_t GiveSectors(Drive& drive, std::uint64_t first, std::uint64_t count
 
 void EraseUserData(Drive& drive) {
   UserImage(drive).Empty();
-  machine::Blank(drive.Name());
+  disks::Blank(drive.Name());
 }
 
 void ReadSecureImage(const Drive& drive, std::uint64_t offset, void* data, std::uint64_t length) {

@@ -124,7 +124,7 @@ void Start(Drive& drive) {
   const auto gone = Fault(drive, "drive.gone", entry), slow = Fault(drive, "drive.slow", entry);
   if (!gone || !gone->count("before"))
     CompleteNvme(drive, command, [&] { RunSecurityCommand(drive, command, address); });
-  if (gone) machine::Leave(drive.Name(), true);
+  if (gone) disks::Leave(drive.Name(), true);
 
   constexpr auto kForEver = std::chrono::microseconds::max();
   const bool stuck = FaultOf(drive, "drive.thunderbolt", "stuck").has_value();
@@ -169,7 +169,7 @@ void WritePort(Drive& drive, std::uint32_t place, std::uint32_t value) {
   drive.Change([&] {
     if (!drive.Here() || drive["link.off"].asBool()) return;
     drive.Set("link.off", true);
-    machine::Relink(drive.Name());
+    disks::Relink(drive.Name());
   });
 }
 

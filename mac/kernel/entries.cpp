@@ -2,8 +2,8 @@
 
 #include <mutex>
 
+#include "mac/disks/arrivals.h"
 #include "mac/kernel/inside.h"
-#include "mac/machine/arrivals.h"
 #include "mac/registry.h"
 
 namespace mac::kernel {
@@ -47,7 +47,7 @@ Owned<IOService> EntryObject(std::uint64_t entry) {
     auto provider = EntryObject(IORegistryEntryGetRegistryEntryID(parent));
     if (!provider || !object->attach(provider.get())) return nullptr;
   }
-  Inside::Place(object.get(), entry, machine::DriveOf(entry));
+  Inside::Place(object.get(), entry, disks::DriveOf(entry));
 
   Owned<IOService> earlier;  // made by another thread meanwhile
   {
@@ -73,7 +73,7 @@ IOSCSIPeripheralDeviceNub* NubOf(const std::string& drive) {
   IOServiceGetMatchingServices(IOServiceMatching("IOSCSIPeripheralDeviceNub"), nubs);
   while (io_service_t nub = IOIteratorNext(nubs)) {
     std::uint64_t entry = IORegistryEntryGetRegistryEntryID(nub);
-    if (machine::DriveOf(entry) != drive) continue;
+    if (disks::DriveOf(entry) != drive) continue;
     return static_cast<IOSCSIPeripheralDeviceNub*>(EntryObject(entry).release());
   }
   return nullptr;

@@ -11,10 +11,10 @@
 #include <mutex>
 #include <vector>
 
+#include "mac/disks/arrivals.h"
 #include "mac/drives/drive.h"
 #include "mac/kernel/extension.h"
 #include "mac/kernel/inside.h"
-#include "mac/machine/arrivals.h"
 #include "mac/registry.h"
 
 namespace mac::kernel {
@@ -172,7 +172,7 @@ void NoticeRemovals() {
     for (const auto& [entry, slot] : Drivers().slots) entries.push_back(entry);
   }
   for (std::uint64_t entry : entries) {
-    if (!machine::DriveOf(entry).empty()) continue;
+    if (!disks::DriveOf(entry).empty()) continue;
     std::shared_ptr<Slot> slot;
     {
       std::lock_guard<std::mutex> lock(Drivers().mutex);
@@ -190,7 +190,7 @@ IOReturn Open(const io_service_t& service, std::uint32_t type,
               std::shared_ptr<Connection>& connection) {
   NoticeRemovals();
   if (!IORegistryEntryInPlane(service)) return kIOReturnNoDevice;
-  std::string drive = machine::DriveOf(IORegistryEntryGetRegistryEntryID(service));
+  std::string drive = disks::DriveOf(IORegistryEntryGetRegistryEntryID(service));
   if (IOReturn code = machine::FaultCode("client.open", {IOObjectGetClass(service), drive})) return code;
 
   auto driver = drive.empty() ? nullptr : DriverOf(service, drive);

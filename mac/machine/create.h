@@ -33,7 +33,7 @@ std::string Tag();
 // Tag().
 std::string MountSuffix();
 
-// --- What the disks supply (arrivals.cpp, mac/disks) ------------------------------------------
+// --- What the disks supply (mac/disks/arrivals.cpp, folders.cpp) ------------------------------
 
 // Makes the drives of a new machine known and attaches `system` and `drives` (none: the eight).
 // Runs inside the machine's first change, before anyone else sees it.

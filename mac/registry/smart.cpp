@@ -3,8 +3,8 @@
 
 #include <cstring>
 
+#include "mac/disks/arrivals.h"
 #include "mac/drives/drive.h"
-#include "mac/machine/arrivals.h"
 #include "mac/registry/lookup.h"
 
 namespace mac {
@@ -33,7 +33,7 @@ IOReturn AtaRead(std::uint64_t service, std::uint8_t opcode, std::uint16_t featu
   command.features = features;
   command.count = 1;
   if (opcode == 0xB0) command.lba = 0xC24F00;  // without this key the drive refuses SMART
-  IOReturn sent = drives::Ata(machine::DriveOf(service), command, buffer, 512, 2, kSeconds);
+  IOReturn sent = drives::Ata(disks::DriveOf(service), command, buffer, 512, 2, kSeconds);
   return Code(sent, command.status & 0x01);
 }
 
@@ -43,7 +43,7 @@ IOReturn NvmeRead(std::uint64_t service, std::uint8_t opcode, std::uint32_t spac
   command.submission[0] = opcode;
   std::memcpy(&command.submission[4], &space, 4);
   std::memcpy(&command.submission[40], &dword10, 4);
-  IOReturn sent = drives::Nvme(machine::DriveOf(service), command, buffer, length, 2, kSeconds);
+  IOReturn sent = drives::Nvme(disks::DriveOf(service), command, buffer, length, 2, kSeconds);
   std::uint16_t status = 0;
   std::memcpy(&status, &command.completion[14], 2);
   return Code(sent, status >> 1);
@@ -71,7 +71,7 @@ IOReturn Query(std::uint64_t service, const std::string& id, const char* expecte
   if (service == 0) return kIOReturnNoDevice;
   const registry::Found entry(service);
   if (!entry.Live()) return kIOReturnNoDevice;
-  if (IOReturn code = machine::FaultCode("smart.query", {machine::DriveOf(service)})) return code;
+  if (IOReturn code = machine::FaultCode("smart.query", {disks::DriveOf(service)})) return code;
   const PlugIn* plugIn = PlugInOf(entry);
   if (!plugIn || id != expected || id != plugIn->interface) return kIOReturnUnsupported;
   interface = SmartAccess::Of<Interface>(service);
@@ -85,8 +85,7 @@ IOReturn IOCreatePlugInInterfaceForService(const io_service_t& service, const st
                                            IOCFPlugInInterface& plugIn) {
   const registry::Found entry(RegistryAccess::Id(service));
   if (!entry || !entry.Live()) return kIOReturnNoDevice;
-  if (IOReturn code = machine::FaultCode("smart.plugin", {machine::DriveOf(entry.Id())}))
-    return code;
+  if (IOReturn code = machine::FaultCode("smart.plugin", {disks::DriveOf(entry.Id())})) return code;
   const PlugIn* known = PlugInOf(entry);
   if (!known || type != known->type || interfaceType != kIOCFPlugInInterfaceID) {
     return kIOReturnUnsupported;

@@ -85,8 +85,8 @@ class TestDrive {
 
  private:
   void Away(bool powerLost) const {
-    machine::Leave(name, powerLost);
-    machine::Arrive(name);
+    disks::Leave(name, powerLost);
+    disks::Arrive({name});
   }
   control::TestMachine mac_;
 };

@@ -10,8 +10,8 @@
 #include <fstream>
 
 #include "loop.h"
+#include "mac/disks/arrivals.h"
 #include "mac/disks/layout.h"
-#include "mac/machine/arrivals.h"
 #include "mac/machine/machine.h"
 #include "macctl.h"
 
@@ -67,7 +67,7 @@ TEST(Disks, NumbersAreReused) {
 TEST(Disks, ARelinkedDriveIsAnotherDisk) {
   TestMachine machine({"usb-sata"});
   const mac::DADiskRef before = Disk("disk2");
-  mac::machine::Relink("usb-sata");
+  mac::disks::Relink("usb-sata");
   EXPECT_TRUE(mac::DADiskCopyDescription(before).exists()) << "the drive answers first";
   mac::control::AdvanceClock(std::chrono::milliseconds(50));
   EXPECT_FALSE(Disk("disk2"));
@@ -140,7 +140,7 @@ TEST(Mounts, FilesStayWithTheirVolume) {
   fs::remove(mount);
 
   Macctl("detach usb-sata");
-  mac::machine::Blank("usb-sata");
+  mac::disks::Blank("usb-sata");
   Macctl("attach usb-sata");
   EXPECT_FALSE(Disk("disk2s1"));
   EXPECT_TRUE(Disk("disk2"));

@@ -3,7 +3,7 @@
 
 #include <gmock/gmock.h>
 
-#include "mac/machine/arrivals.h"
+#include "mac/disks/arrivals.h"
 #include "macctl.h"
 
 using namespace testing;
@@ -170,7 +170,7 @@ TEST(Registry, TerminatedEntriesStillAnswer) {
   EXPECT_FALSE(mac::IORegistryEntryGetChildEntry(device));
   EXPECT_TRUE(mac::IOObjectConformsTo(device, "IOUSBHostDevice"));
   EXPECT_EQ(mac::IORegistryEntryCreateCFProperties(device), before);
-  EXPECT_EQ(mac::machine::DriveOf(id), "");
+  EXPECT_EQ(mac::disks::DriveOf(id), "");
   EXPECT_FALSE(mac::IOServiceGetMatchingService(mac::IORegistryEntryIDMatching(id)));
 
   Macctl("attach usb-sata");

@@ -1,42 +1,32 @@
-#include "mac/machine/arrivals.h"
+// The road of an arrival: the drive's model says what it shows (drives::Arrived), its rows are
+// edited (picture.h: entries, disks, events and folders follow by themselves), its volumes are
+// mounted (mounting.h).
+#include "mac/disks/arrivals.h"
 
 #include <regex>
 #include <stdexcept>
 
-#include "mac/disks/arriving.h"
 #include "mac/disks/contents.h"
 #include "mac/disks/mounting.h"
 #include "mac/disks/picture.h"
+#include "mac/disks/stay.h"
 #include "mac/drives/drive.h"
-#include "mac/machine/agenda.h"
 #include "mac/machine/create.h"
 
-namespace mac::machine {
+namespace mac::disks {
 namespace {
 
-using namespace disks;
+using machine::Change;
+using machine::Database;
+using machine::Fault;
+using machine::Milliseconds;
+using machine::Options;
 
 DriveRow Attached(const std::string& drive) {
   const PicturePtr now = Now();
   const DriveRow* row = now->state.Drive(drive);
   if (!row || !row->attached) throw std::runtime_error("not attached: " + drive);
   return *row;
-}
-
-// ---- What is due later belongs to one stay of a drive ----
-
-void LaterFor(const std::string& drive, Milliseconds after, const char* work, Value due) {
-  const PicturePtr now = Now();
-  due.set("drive", drive);
-  due.set("arrivals", now->state.Drive(drive)->arrivals);
-  Later(after, work, due);
-}
-
-void IfItStillStays(const Value& due, const std::function<void(const std::string& drive)>& work) {
-  const std::string drive = due["drive"].asString();
-  const PicturePtr now = Now();
-  const DriveRow* row = now->state.Drive(drive);
-  if (row && row->arrivals == due["arrivals"].asInt()) work(drive);
 }
 
 // ---- Coming ----
@@ -47,12 +37,11 @@ DriveRow& Known(State& state, const std::string& name, const Options& options) {
   const auto like = options.find("like");
   const DrivePlan* plan = PlanOf(like == options.end() ? name : like->second);
   if (!plan || !std::regex_match(name, kSound)) throw std::runtime_error("no such drive: " + name);
-  DriveRow drive;
+  DriveRow& drive = state.drives.emplace_back();
   drive.name = name;
   drive.kind = plan->kind;
   drive.pattern = plan->name;
-  state.drives.push_back(drive);
-  return state.drives.back();
+  return drive;
 }
 
 // The options that concern the model. A drive that is new gets those of its row in the table, too.
@@ -90,7 +79,7 @@ void Plug(State& state, const std::string& name, const Options& options, bool di
   ShowFace(drive, drives::Arrived(name, drive.kind, ModelOptions(drive, options)));
   PlayFaults(drive);
   if (options.count("unit")) {
-    drive.units[kUserArea] = static_cast<unsigned>(Number(options, "unit"));
+    drive.units[kUserArea] = static_cast<unsigned>(machine::Number(options, "unit"));
   }
   drive.attached = true;
   drive.shown = !diskLate && drive.size > 0;
@@ -108,7 +97,8 @@ void ShowDisk(const std::string& drive) {
   MountByItself(drive);
 }
 
-const Work kDiskArrives("disk arrives", [](const Value& due) { IfItStillStays(due, ShowDisk); });
+const WorkFor kDiskArrives("disk arrives",
+                           [](const std::string& drive, const Value&) { ShowDisk(drive); });
 
 // ---- Going ----
 
@@ -120,14 +110,22 @@ void TakeDisksAway(State& state, const std::string& name) {
   state.Drive(name)->shown = false;
 }
 
-const Work kDriveReturns("drive returns", [](const Value& due) {
-  IfItStillStays(due, [](const std::string& drive) { Arrive(drive); });
+const WorkFor kDriveReturns("drive returns",
+                            [](const std::string& drive, const Value&) { Arrive({drive}); });
+
+const WorkFor kDriveLeaves("drive leaves", [](const std::string& drive, const Value&) {
+  GoAndReturn(drive, false, std::chrono::seconds(1));
 });
 
-const Work kDriveLeaves("drive leaves", [](const Value& due) {
-  IfItStillStays(due, [&](const std::string& drive) {
-    GoAndReturn(drive, due["powerLost"].asBool(), Milliseconds(due["away"].asInt()));
-  });
+// A restart of the Mac resets its internal drives: firmware that waits for that is taken into use.
+const machine::AtReboot kReset([] {
+  const PicturePtr now = Now();
+  for (const DriveRow& drive : now->state.drives) {
+    const Road road = PlanOf(drive).road;
+    if (!drive.attached || (road != Road::Sata && road != Road::Nvme)) continue;
+    drives::Left(drive.name, false);
+    drives::Arrived(drive.name, drive.kind, {});
+  }
 });
 
 }  // namespace
@@ -145,14 +143,10 @@ void Arrive(const std::vector<std::string>& drives, const Options& options) {
       if (!late[drive]) {
         MountByItself(drive);
       } else {
-        LaterFor(drive, Seconds(*late[drive]), "disk arrives", Value::dictionary());
+        LaterFor(drive, machine::Seconds(*late[drive]), "disk arrives");
       }
     }
   });
-}
-
-void Arrive(const std::string& drive, const Options& options) {
-  Arrive(std::vector<std::string>{drive}, options);
 }
 
 void Leave(const std::string& drive, bool powerLost) {
@@ -176,18 +170,17 @@ void GoAndReturn(const std::string& drive, bool powerLost, Milliseconds away) {
     const unsigned unit = row.units.count(kUserArea) ? row.units.at(kUserArea) : 0;
     Leave(drive, powerLost);
     if (auto number = Fault("relink.number", {drive})) {
-      Arrive((*number)["other"], {{"unit", std::to_string(unit)}});
+      Arrive({(*number)["other"]}, {{"unit", std::to_string(unit)}});
     }
-    if (auto longer = Fault("relink.back", {drive})) away = Seconds(*longer);
-    LaterFor(drive, away, "drive returns", Value::dictionary());
+    if (auto longer = Fault("relink.back", {drive})) away = machine::Seconds(*longer);
+    LaterFor(drive, away, "drive returns");
   });
 }
 
 void Relink(const std::string& drive) {
   Change([&](Database&) {
     Attached(drive);
-    LaterFor(drive, Milliseconds(50), "drive leaves",
-             Value::dictionary({{"powerLost", false}, {"away", 1000}}));
+    LaterFor(drive, Milliseconds(50), "drive leaves");
   });
 }
 
@@ -224,13 +217,15 @@ std::string DriveOf(std::uint64_t entry) {
   return found ? found->drive : "";
 }
 
-void MakeDrives(const std::vector<std::string>& named) {
+}  // namespace mac::disks
+
+void mac::machine::MakeDrives(const std::vector<std::string>& named) {
   std::vector<std::string> drives = {"system"};
-  if (named.empty()) drives.assign(std::begin(kDefaultDrives), std::end(kDefaultDrives));
+  if (named.empty()) {
+    drives.assign(std::begin(disks::kDefaultDrives), std::end(disks::kDefaultDrives));
+  }
   for (const std::string& drive : named) {
     if (drive != "system") drives.push_back(drive);
   }
-  Arrive(drives, {});
+  disks::Arrive(drives);
 }
-
-}  // namespace mac::machine
