@@ -13,7 +13,7 @@
 #include "mac/drives/security.h"
 #include "mac/drives/thunderbolt_protocol.h"
 #include "mac/drives/trace.h"
-#include "mac/kernel/runtime.h"
+#include "mac/kernel/bus.h"
 
 namespace mac::drives {
 

@@ -1,4 +1,4 @@
-#include "mac/host/head_request.h"
+// Asks a server how long a file is. https trusts the .crt files beside the product's libraries.
 
 #include <dlfcn.h>
 #include <openssl/ssl.h>
@@ -7,15 +7,17 @@
 #include <strings.h>
 #include <sys/socket.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <memory>
 #include <sstream>
 
 #include "mac/machine/files.h"
+#include "mac/machine/machine.h"
 #include "mac/network.h"
 
-namespace mac::host {
+namespace mac {
 namespace {
 
 using Moment = std::chrono::steady_clock::time_point;
@@ -87,7 +89,7 @@ Context TrustingTheProduct() {
   if (!context) return context;
   SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
   Dl_info library{};
-  dladdr(reinterpret_cast<void*>(&AnnouncedLength), &library);
+  dladdr(reinterpret_cast<void*>(&expectedContentLength), &library);
   std::error_code ignored;
   std::filesystem::path folder = std::filesystem::path(library.dli_fname).parent_path();
   for (const auto& file : std::filesystem::directory_iterator(folder, ignored)) {
@@ -144,11 +146,15 @@ class Connection {
 
 }  // namespace
 
-std::optional<int64_t> AnnouncedLength(const std::string& text, std::chrono::seconds limit) {
+std::optional<int64_t> expectedContentLength(const std::string& text) {
+  if (auto fault = machine::Fault("url", {text})) {
+    if (fault->count("none")) return {};
+    return machine::Number(*fault, "length", -1);
+  }
   std::optional<Url> url = Parse(text);
   if (!url) return {};
   BrokenPipesHeld held;
-  Connection connection(*url, std::chrono::steady_clock::now() + limit);
+  Connection connection(*url, std::chrono::steady_clock::now() + std::chrono::seconds(60));
   if (!connection || !connection.Write("HEAD " + url->path + " HTTP/1.1\r\nHost: " + url->host +
                                        "\r\nAccept: */*\r\nConnection: close\r\n\r\n")) {
     return {};
@@ -170,4 +176,4 @@ std::optional<int64_t> AnnouncedLength(const std::string& text, std::chrono::sec
   return -1;
 }
 
-}  // namespace mac::host
+}  // namespace mac

@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 #include <netdb.h>
 
-#include "mac/host/head_request.h"
 #include "mac/machine/machine.h"
 
 namespace mac {
@@ -44,14 +43,6 @@ std::optional<sockaddr_in> ResolveHost(const std::string& host, uint16_t port) {
   address.sin_addr = reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr;
   freeaddrinfo(found);
   return address;
-}
-
-std::optional<int64_t> expectedContentLength(const std::string& url) {
-  if (auto fault = machine::Fault("url", {url})) {
-    if (fault->count("none")) return {};
-    return machine::Number(*fault, "length", -1);
-  }
-  return host::AnnouncedLength(url, std::chrono::seconds(60));
 }
 
 }  // namespace mac

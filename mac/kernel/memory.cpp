@@ -6,8 +6,8 @@
 #include <cstring>
 #include <mutex>
 
+#include "mac/kernel/bus.h"
 #include "mac/kernel/inside.h"
-#include "mac/kernel/runtime.h"
 
 namespace mac::kernel {
 namespace {

@@ -1,10 +1,11 @@
-// The life of driver objects and of the connections to them.
+// Connections to drivers, and the life of the driver objects behind them.
+//
+// A call travels from here through the driver's user client to the driver, which sends what it
+// makes of it to the drive: by scsi.cpp, or by pci.cpp.
 //
 // A driver's registry entry is there from the drive's arrival; the object behind it is made when
 // this process first opens it, and ends with the drive. No lock is held while driver code runs,
 // but that others who open the same entry wait until it has started.
-
-#include "mac/kernel/runtime.h"
 
 #include <algorithm>
 #include <cstring>
@@ -15,7 +16,7 @@
 #include "mac/drives/drive.h"
 #include "mac/kernel/extension.h"
 #include "mac/kernel/inside.h"
-#include "mac/registry.h"
+#include "mac/user_client.h"
 
 namespace mac::kernel {
 namespace {
@@ -33,8 +34,6 @@ void End(IOService* service) {
   service->finalize(0);
 }
 
-}  // namespace
-
 // A user client. Its driver may have gone before it.
 class Connection {
  public:
@@ -50,8 +49,6 @@ class Connection {
   const std::weak_ptr<Driver> driver;
   const Owned<IOUserClient> client;
 };
-
-namespace {
 
 // A started driver. The table holds it, and so does every call that runs in it: it stops when the
 // drive has left and the last of them has returned.
@@ -186,45 +183,62 @@ void NoticeRemovals() {
   }
 }
 
-IOReturn Open(const io_service_t& service, std::uint32_t type,
-              std::shared_ptr<Connection>& connection) {
-  NoticeRemovals();
-  if (!IORegistryEntryInPlane(service)) return kIOReturnNoDevice;
-  std::string drive = disks::DriveOf(IORegistryEntryGetRegistryEntryID(service));
-  if (IOReturn code = machine::FaultCode("client.open", {IOObjectGetClass(service), drive})) return code;
+}  // namespace mac::kernel
 
-  auto driver = drive.empty() ? nullptr : DriverOf(service, drive);
+namespace mac {
+
+using kernel::Connection;
+
+struct ConnectAccess {
+  static std::shared_ptr<Connection> Get(const io_connect_t& connection) {
+    return std::static_pointer_cast<Connection>(connection.state_);
+  }
+  static void Set(io_connect_t& connection, std::shared_ptr<Connection> state) {
+    connection.state_ = std::move(state);
+  }
+};
+
+IOReturn IOServiceOpen(const io_service_t& service, std::uint32_t type, io_connect_t& connection) {
+  kernel::NoticeRemovals();
+  if (!IORegistryEntryInPlane(service)) return kIOReturnNoDevice;
+  const std::string drive = disks::DriveOf(IORegistryEntryGetRegistryEntryID(service));
+  if (IOReturn code = machine::FaultCode("client.open", {IOObjectGetClass(service), drive})) {
+    return code;
+  }
+  auto driver = drive.empty() ? nullptr : kernel::DriverOf(service, drive);
   if (!driver) return IORegistryEntryInPlane(service) ? kIOReturnUnsupported : kIOReturnNoDevice;
-  IOUserClient* client = nullptr;
-  IOReturn code = driver->object->newUserClient(current_task(), nullptr, type, &client);
-  if (code == kIOReturnSuccess) connection = driver->Connect(driver, client);
+  kernel::IOUserClient* client = nullptr;
+  IOReturn code = driver->object->newUserClient(kernel::current_task(), nullptr, type, &client);
+  if (code == kIOReturnSuccess) ConnectAccess::Set(connection, driver->Connect(driver, client));
   return code;
 }
 
-IOReturn Call(Connection& connection, std::uint32_t selector, const void* in, std::size_t inSize,
-              void* out, std::size_t* outSize) {
-  NoticeRemovals();
-  auto driver = connection.driver.lock();
+IOReturn IOConnectCallMethod(const io_connect_t& given, std::uint32_t selector, const void* input,
+                             std::size_t inputSize, void* output, std::size_t* outputSize) {
+  const std::shared_ptr<Connection> connection = ConnectAccess::Get(given);
+  if (!connection) return kIOReturnBadArgument;
+  kernel::NoticeRemovals();
+  auto driver = connection->driver.lock();
   if (!driver || driver->HasLeft()) return kIOReturnNoDevice;
   if (IOReturn code = machine::FaultCode("client.call", driver->words)) return code;
   driver->BringPowerUpToDate();
 
   // Callers pass one record as input and output, and drivers change their input on the way.
-  std::vector<std::uint8_t> input(inSize), output(outSize ? *outSize : 0);
-  if (inSize) std::memcpy(input.data(), in, inSize);
-  if (!output.empty()) std::memcpy(output.data(), out, output.size());
-  IOExternalMethodArguments arguments{};
-  arguments.structureInput = in ? input.data() : nullptr;
-  arguments.structureInputSize = static_cast<std::uint32_t>(inSize);
-  arguments.structureOutput = out ? output.data() : nullptr;
-  arguments.structureOutputSize = static_cast<std::uint32_t>(output.size());
+  std::vector<std::uint8_t> in(inputSize), out(outputSize ? *outputSize : 0);
+  if (inputSize) std::memcpy(in.data(), input, inputSize);
+  if (!out.empty()) std::memcpy(out.data(), output, out.size());
+  kernel::IOExternalMethodArguments arguments{};
+  arguments.structureInput = input ? in.data() : nullptr;
+  arguments.structureInputSize = static_cast<std::uint32_t>(inputSize);
+  arguments.structureOutput = output ? out.data() : nullptr;
+  arguments.structureOutputSize = static_cast<std::uint32_t>(out.size());
 
-  IOReturn code = connection.client->externalMethod(selector, &arguments);
-  if (code == kIOReturnSuccess && outSize) {
-    *outSize = std::min<std::size_t>(arguments.structureOutputSize, output.size());
-    if (*outSize) std::memcpy(out, output.data(), *outSize);
+  IOReturn code = connection->client->externalMethod(selector, &arguments);
+  if (code == kIOReturnSuccess && outputSize) {
+    *outputSize = std::min<std::size_t>(arguments.structureOutputSize, out.size());
+    if (*outputSize) std::memcpy(output, out.data(), *outputSize);
   }
   return code;
 }
 
-}  // namespace mac::kernel
+}  // namespace mac

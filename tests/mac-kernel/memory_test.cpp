@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "mac/kernel.h"
-#include "mac/kernel/runtime.h"
+#include "mac/kernel/bus.h"
 
 namespace {
 
