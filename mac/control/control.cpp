@@ -45,6 +45,14 @@ void ClearAbandoned() {
   }
 }
 
+// A new machine, for this process and its children.
+void Start(const std::string& folder, const std::vector<std::string>& drives) {
+  machine::RemoveLostVolumes();
+  machine::Create(folder, drives);
+  setenv("MAC_MACHINE", folder.c_str(), 1);
+  machine::Read([](Database&) {});  // the drives arrive
+}
+
 }  // namespace
 
 TestMachine::TestMachine(const std::vector<std::string>& drives) {
@@ -53,38 +61,27 @@ TestMachine::TestMachine(const std::vector<std::string>& drives) {
   ClearAbandoned();
   std::string folder =
       kTestFolder + std::to_string(getpid()) + "-" + std::to_string(std::random_device()());
-  machine::RemoveLostVolumes();
-  machine::Create(folder, drives);
-  setenv("MAC_MACHINE", folder.c_str(), 1);
-  machine::Read([](Database&) {});  // the drives arrive
+  Start(folder, drives);
 }
 
 TestMachine::~TestMachine() { machine::End(); }
 
 namespace {
 
-std::string Only(const Arguments& arguments, const char* what) {
-  if (arguments.words.size() != 1) throw std::runtime_error(std::string("one ") + what);
-  return arguments.words[0];
-}
-
 bool IsMachine(const std::string& folder) {
   return std::filesystem::exists(folder + "/machine.db");
 }
 
 Value New(const Arguments& arguments) {
-  if (arguments.words.empty()) throw std::runtime_error("new FOLDER [DRIVE...]");
-  const std::string& folder = arguments.words[0];
+  const auto& words = arguments.Expect("new FOLDER [DRIVE...]", 1, Arguments::kAnyNumber);
+  const std::string& folder = words[0];
   if (IsMachine(folder)) throw std::runtime_error("there is a machine in " + folder);
-  machine::RemoveLostVolumes();
-  machine::Create(folder, {arguments.words.begin() + 1, arguments.words.end()});
-  setenv("MAC_MACHINE", folder.c_str(), 1);
-  machine::Read([](Database&) {});
+  Start(folder, {words.begin() + 1, words.end()});
   return {};
 }
 
 Value End(const Arguments& arguments) {
-  std::string folder = Only(arguments, "FOLDER");
+  const std::string& folder = arguments.Expect("end FOLDER", 1)[0];
   if (!IsMachine(folder)) throw std::runtime_error("no machine in " + folder);
   setenv("MAC_MACHINE", folder.c_str(), 1);
   machine::End();
@@ -121,20 +118,20 @@ Time ReadTime(const std::string& text) {
       std::chrono::system_clock::from_time_t(timegm(&parts)));
 }
 
-double Decimal(const Arguments& arguments, const char* what) {
-  auto number = machine::RealNumber(Only(arguments, what));
-  if (!number) throw std::runtime_error(std::string("one ") + what);
+double Decimal(const std::string& text) {
+  auto number = machine::RealNumber(text);
+  if (!number) throw std::runtime_error("no number: " + text);
   return *number;
 }
 
 Value ClockAdvance(const Arguments& arguments) {
-  AdvanceClock(std::chrono::milliseconds(
-      static_cast<std::int64_t>(Decimal(arguments, "number of SECONDS") * 1000)));
+  const double seconds = Decimal(arguments.Expect("clock advance SECONDS", 1)[0]);
+  AdvanceClock(std::chrono::milliseconds(static_cast<std::int64_t>(seconds * 1000)));
   return {};
 }
 
 Value ClockSet(const Arguments& arguments) {
-  SetClock(ReadTime(Only(arguments, "TIME")));
+  SetClock(ReadTime(arguments.Expect("clock set TIME", 1)[0]));
   return {};
 }
 
@@ -144,7 +141,7 @@ Value RebootWord(const Arguments&) {
 }
 
 Value ClockSpeed(const Arguments& arguments) {
-  SetClockSpeed(static_cast<int>(Decimal(arguments, "FACTOR")));
+  SetClockSpeed(static_cast<int>(Decimal(arguments.Expect("clock speed FACTOR", 1)[0])));
   return {};
 }
 
@@ -214,17 +211,18 @@ Value FaultOff(const Arguments& arguments) {
 }
 
 Value SetFault(const Arguments& arguments) {
-  if (arguments.words.empty()) throw std::runtime_error("fault POINT [WORD...] [KEY=VALUE...]");
+  const auto& given =
+      arguments.Expect("fault POINT [WORD...] [KEY=VALUE...]", 1, Arguments::kAnyNumber);
   machine::Options parameters = arguments.options;
   Value hits = machine::Number(parameters, "times", 1);
   if (parameters["times"] == "always") hits = {};
   std::int64_t skip = machine::Number(parameters, "skip");
   parameters.erase("times");
   parameters.erase("skip");
-  const Value words = Value::array({arguments.words.begin() + 1, arguments.words.end()});
+  const Value words = Value::array({given.begin() + 1, given.end()});
   machine::Change([&](Database& database) {
     database.Run("INSERT INTO fault (point, words, parameters, skip, hits) VALUES (?, ?, ?, ?, ?)",
-                 {arguments.words[0], words, machine::ToValue(parameters), skip, hits});
+                 {given[0], words, machine::ToValue(parameters), skip, hits});
     machine::WakeOthersAfterwards();
   });
   return {};
@@ -264,7 +262,7 @@ Value ShowFaults(const Arguments&) {
 }
 
 Value ShowRecords(const Arguments& arguments) {
-  return Value::array(Records(Only(arguments, "KIND")));
+  return Value::array(Records(arguments.Expect("records KIND", 1)[0]));
 }
 
 const Words kWords = {

@@ -48,6 +48,14 @@ std::string Known() {
 
 }  // namespace
 
+const std::vector<std::string>& Arguments::Expect(const char* usage, std::size_t least,
+                                                  std::size_t most) const {
+  if (words.size() < least || words.size() > most) {
+    throw std::runtime_error(std::string("usage: ") + usage);
+  }
+  return words;
+}
+
 Words::Words(std::initializer_list<Word> table) {
   for (const Word& word : table) AllWords()[word.name] = word.run;
 }

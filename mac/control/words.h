@@ -13,6 +13,14 @@ namespace mac::control {
 struct Arguments {
   std::vector<std::string> words;
   machine::Options options;
+
+  // The words, if there are as many as the usage says.
+  static constexpr std::size_t kAnyNumber = -1;
+  const std::vector<std::string>& Expect(const char* usage, std::size_t least,
+                                         std::size_t most) const;
+  const std::vector<std::string>& Expect(const char* usage, std::size_t count) const {
+    return Expect(usage, count, count);
+  }
 };
 
 // What it returns is printed as JSON (Missing: nothing is printed); a std::runtime_error's text

@@ -14,46 +14,40 @@ namespace mac::disks {
 namespace {
 
 using control::Arguments;
-using machine::Milliseconds;
 using machine::Options;
-
-const std::string& Word(const Arguments& arguments, std::size_t place, const char* what) {
-  if (arguments.words.size() <= place) throw std::runtime_error(std::string(what) + " is missing");
-  return arguments.words[place];
-}
 
 // ---- Coming and going ----
 
 Value Attach(const Arguments& arguments) {
-  Word(arguments, 0, "DRIVE");
-  disks::Arrive(arguments.words, arguments.options);
+  Arrive(arguments.Expect("attach DRIVE... [KEY=VALUE...]", 1, Arguments::kAnyNumber),
+         arguments.options);
   return {};
 }
 
 Value Detach(const Arguments& arguments) {
-  Word(arguments, 0, "DRIVE");
+  const auto& drives = arguments.Expect("detach DRIVE...", 1, Arguments::kAnyNumber);
   machine::Change([&](machine::Database&) {
-    for (const std::string& drive : arguments.words) disks::Leave(drive, true);
+    for (const std::string& drive : drives) Leave(drive, true);
   });
   return {};
 }
 
-Value GoAndReturn(const Arguments& arguments, bool powerLost) {
-  const std::string away = arguments.words.size() > 1 ? arguments.words[1] : "1";
-  disks::GoAndReturn(Word(arguments, 0, "DRIVE"), powerLost, machine::Seconds(away));
+Value ComeBack(const Arguments& arguments, bool powerLost) {
+  const auto& words = arguments.Expect("cycle | relink DRIVE [SECONDS]", 1, 2);
+  GoAndReturn(words[0], powerLost, machine::Seconds(words.size() > 1 ? words[1] : "1"));
   return {};
 }
 
-Value Cycle(const Arguments& arguments) { return GoAndReturn(arguments, true); }
-Value Relink(const Arguments& arguments) { return GoAndReturn(arguments, false); }
+Value Cycle(const Arguments& arguments) { return ComeBack(arguments, true); }
+Value RelinkWord(const Arguments& arguments) { return ComeBack(arguments, false); }
 
 Value Eject(const Arguments& arguments) {
-  disks::EjectCard(Word(arguments, 0, "DRIVE"));
+  EjectCard(arguments.Expect("eject DRIVE", 1)[0]);
   return {};
 }
 
 Value Insert(const Arguments& arguments) {
-  disks::InsertCard(Word(arguments, 0, "DRIVE"));
+  InsertCard(arguments.Expect("insert DRIVE", 1)[0]);
   return {};
 }
 
@@ -80,17 +74,17 @@ Value FromText(const std::string& json) {
 }
 
 Value Property(const Arguments& arguments) {
-  const std::string& key = Word(arguments, 1, "KEY");
-  ChangeProperty(EntryOf(*Now(), arguments.words[0]).id, key, FromText(Word(arguments, 2, "JSON")));
+  const auto& words = arguments.Expect("property ENTRY KEY JSON", 3);
+  ChangeProperty(EntryOf(*Now(), words[0]).id, words[1], FromText(words[2]));
   return {};
 }
 
 // The word is one of disk arbitration's, with or without its "DA".
 Value DescribeWord(const Arguments& arguments) {
-  const std::string& word = Word(arguments, 1, "WORD");
-  ChangeDescription(EntryOf(*Now(), arguments.words[0]).id,
-                    word.rfind("DA", 0) == 0 ? word : "DA" + word,
-                    FromText(Word(arguments, 2, "JSON")));
+  const auto& words = arguments.Expect("describe DISK WORD JSON", 3);
+  const std::string& key = words[1];
+  ChangeDescription(EntryOf(*Now(), words[0]).id, key.rfind("DA", 0) == 0 ? key : "DA" + key,
+                    FromText(words[2]));
   return {};
 }
 
@@ -111,7 +105,7 @@ void SetFree(State& state, VolumeRow& volume, std::uint64_t free) {
 
 Value ChangeVolume(const Arguments& arguments) {
   PicturePtr now = Now();
-  const Entry& disk = EntryOf(*now, Word(arguments, 0, "BSDNAME"));
+  const Entry& disk = EntryOf(*now, arguments.Expect("volume DISK KEY=VALUE...", 1)[0]);
   if (!disk.medium || !disk.medium->volume) throw std::runtime_error("no volume");
   Edit([&](State& state) {
     VolumeRow& volume = *state.Volume(disk.medium->volume->uuid);
@@ -138,12 +132,12 @@ Value ChangeVolume(const Arguments& arguments) {
 }
 
 Value Hide(const Arguments& arguments) {
-  SetHidden(Word(arguments, 0, "PATH"), true);
+  SetHidden(arguments.Expect("hide PATH", 1)[0], true);
   return {};
 }
 
 Value Unhide(const Arguments& arguments) {
-  SetHidden(Word(arguments, 0, "PATH"), false);
+  SetHidden(arguments.Expect("unhide PATH", 1)[0], false);
   return {};
 }
 
@@ -211,7 +205,7 @@ const control::Words kWords = {
     {"attach", Attach},
     {"detach", Detach},
     {"cycle", Cycle},
-    {"relink", Relink},
+    {"relink", RelinkWord},
     {"eject", Eject},
     {"insert", Insert},
     {"property", Property},

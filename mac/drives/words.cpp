@@ -17,13 +17,8 @@ namespace {
 
 using control::Arguments;
 
-const std::string& Argument(const Arguments& arguments, std::size_t place, const char* usage) {
-  if (place >= arguments.words.size()) throw std::runtime_error(std::string("usage: ") + usage);
-  return arguments.words[place];
-}
-
-Drive Named(const Arguments& arguments, const char* usage) {
-  Drive drive(Argument(arguments, 0, usage));
+Drive Named(const std::string& name) {
+  Drive drive(name);
   if (!drive["kind"].exists()) throw std::runtime_error("no such drive: " + drive.Name());
   return drive;
 }
@@ -51,7 +46,7 @@ Value Show(const Drive& drive) {
 }
 
 Value SetAndShow(const Arguments& arguments) {
-  Drive drive = Named(arguments, "drive DRIVE [KEY=VALUE...]");
+  Drive drive = Named(arguments.Expect("drive DRIVE [KEY=VALUE...]", 1)[0]);
   for (const auto& [key, text] : arguments.options) {
     if (!CommonDefault(key) && key.compare(0, 6, "smart.") != 0) {
       throw std::runtime_error("drives have no option " + key);
@@ -62,9 +57,9 @@ Value SetAndShow(const Arguments& arguments) {
 }
 
 Value Power(const Arguments& arguments) {
-  constexpr char kUsage[] = "power DRIVE STATE";
-  Drive drive = Named(arguments, kUsage);
-  const std::int64_t state = machine::Number(Argument(arguments, 1, kUsage));
+  const auto& words = arguments.Expect("power DRIVE STATE", 2);
+  Drive drive = Named(words[0]);
+  const std::int64_t state = machine::Number(words[1]);
   drive.Change([&] { drive.Set("link.power", state); });
   return state;
 }
@@ -81,11 +76,9 @@ Bytes Revision(const std::string& text) {
 }
 
 Value WriteFirmware(const Arguments& arguments) {
-  constexpr char kUsage[] = "firmware FILE REVISION BYTES";
-  const std::string& path = Argument(arguments, 0, kUsage);
-  const Bytes revision = Revision(Argument(arguments, 1, kUsage));
-  const std::int64_t length = machine::Number(Argument(arguments, 2, kUsage));
-  const Bytes image = MakeFirmware(revision, length);
+  const auto& words = arguments.Expect("firmware FILE REVISION BYTES", 3);
+  const std::string& path = words[0];
+  const Bytes image = MakeFirmware(Revision(words[1]), machine::Number(words[2]));
   std::ofstream file(path, std::ios::binary);
   file.write(reinterpret_cast<const char*>(image.data()), image.size());
   if (!file.flush()) throw std::runtime_error("cannot write " + path);
@@ -93,7 +86,7 @@ Value WriteFirmware(const Arguments& arguments) {
 }
 
 Value ShowTrace(const Arguments& arguments) {
-  return Trace(Named(arguments, "trace DRIVE").Name());
+  return Trace(Named(arguments.Expect("trace DRIVE", 1)[0]).Name());
 }
 
 const control::Words kWords = {

@@ -70,26 +70,19 @@ void Install(const std::string& path, bool copy) {
 
 namespace {
 
-const std::vector<std::string>& Expect(const Arguments& arguments, size_t least, size_t most,
-                                       const char* usage) {
-  size_t count = arguments.words.size();
-  if (count < least || count > most) throw std::runtime_error(usage);
-  return arguments.words;
-}
-
 Value ProcessWord(const Arguments& arguments) {
-  const auto& words = Expect(arguments, 2, 2, "process USER PATH");
+  const auto& words = arguments.Expect("process USER PATH", 2);
   return AddProcess(words[0], words[1]);
 }
 
 Value SignWord(const Arguments& arguments) {
-  const auto& words = Expect(arguments, 3, 3, "sign PATH TEAM IDENTIFIER");
+  const auto& words = arguments.Expect("sign PATH TEAM IDENTIFIER", 3);
   Sign(words[0], words[1], words[2]);
   return {};
 }
 
 Value InstallWord(const Arguments& arguments) {
-  const auto& words = Expect(arguments, 1, 2, "install PATH [copy]");
+  const auto& words = arguments.Expect("install PATH [copy]", 1, 2);
   Install(words[0], words.size() == 2 && words[1] == "copy");
   return {};
 }

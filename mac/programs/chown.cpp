@@ -3,16 +3,12 @@
 #include "mac/machine/machine.h"
 #include "mac/process/user.h"
 #include "mac/programs/program.h"
-#include "mac/programs/usage.h"
 
 namespace mac::programs {
 namespace {
 
-int Chown(const std::vector<std::string>& arguments) {
-  if (arguments.size() != 2) {
-    Unknown("chown", arguments);
-    return 1;
-  }
+int Chown(const Arguments& arguments) {
+  Expect(arguments.size() == 2);
   const std::string &user = arguments[0], &node = arguments[1];
   if (!machine::Privileged()) throw disks::Refused(node + ": Operation not permitted");
   if (!process::UserId(user)) throw disks::Refused(user + ": illegal user name");

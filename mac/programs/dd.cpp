@@ -5,17 +5,13 @@
 #include "mac/disks/layout.h"
 #include "mac/machine/machine.h"
 #include "mac/programs/program.h"
-#include "mac/programs/usage.h"
 
 namespace mac::programs {
 namespace {
 
-int Dd(const std::vector<std::string>& arguments) {
-  if (arguments.size() != 3 || arguments[0].rfind("if=", 0) != 0 || arguments[1] != "bs=512" ||
-      arguments[2] != "count=1") {
-    Unknown("dd", arguments);
-    return 1;
-  }
+int Dd(const Arguments& arguments) {
+  Expect(arguments.size() == 3 && arguments[0].rfind("if=", 0) == 0 && arguments[1] == "bs=512" &&
+         arguments[2] == "count=1");
   const std::string node = arguments[0].substr(3);
   if (!machine::Privileged()) throw disks::Refused(node + ": Permission denied");
   char sector[512];

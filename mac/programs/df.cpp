@@ -5,17 +5,13 @@
 
 #include "mac/disks.h"
 #include "mac/programs/program.h"
-#include "mac/programs/usage.h"
 
 namespace mac::programs {
 namespace {
 
-int Df(const std::vector<std::string>& arguments) {
+int Df(const Arguments& arguments) {
   const bool marked = arguments.size() == 2 && arguments[0] == "--";
-  if (!marked && (arguments.size() != 1 || arguments[0][0] == '-')) {
-    Unknown("df", arguments);
-    return 1;
-  }
+  Expect(marked || (arguments.size() == 1 && arguments[0][0] != '-'));
   const std::string& path = arguments.back();
   StatFs volume;
   if (!statfs(path, volume)) {

@@ -6,19 +6,13 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
 #include "mac/disks/layout.h"
+#include "mac/programs/program.h"
 
 namespace mac::programs::diskutil {
 
-using Arguments = std::vector<std::string>;
-
 std::string LowerCase(std::string text);
-
-inline void Expect(bool understood) {
-  if (!understood) throw disks::Refused("these arguments are not understood");
-}
 
 // Questions: diskutil_questions.cpp
 void List(const Arguments&);

@@ -14,12 +14,9 @@
 #include "mac/process.h"
 #include "mac/process/boots.h"
 #include "mac/programs/program.h"
-#include "mac/programs/usage.h"
 
 namespace mac::programs {
 namespace {
-
-using Arguments = std::vector<std::string>;
 
 // One line, or status 1 where the value is missing.
 int Print(const Value& value) {
@@ -37,23 +34,23 @@ int SwVers(const Arguments& arguments) {
   if (arguments == Arguments{"-productName"}) return Print("macOS");
   if (arguments == Arguments{"-productVersion"}) return Print(version);
   if (arguments == Arguments{"-buildVersion"}) return Print(machine::Setting("os.build"));
-  return Unknown("sw_vers", arguments);
+  return Unknown(arguments);
 }
 
 int Arch(const Arguments& arguments) {
-  return arguments.empty() ? Print("i386") : Unknown("arch", arguments);
+  return arguments.empty() ? Print("i386") : Unknown(arguments);
 }
 
 int Defaults(const Arguments& arguments) {
   if (arguments != Arguments{"read", "-g", "AppleInterfaceStyle"}) {
-    return Unknown("defaults", arguments);
+    return Unknown(arguments);
   }
   return Print(machine::Setting("appearance"));
 }
 
 int Trimforce(const Arguments& arguments) {
   if (arguments != Arguments{"enable"} && arguments != Arguments{"disable"}) {
-    return Unknown("trimforce", arguments);
+    return Unknown(arguments);
   }
   std::string first, second;
   std::getline(std::cin, first);
@@ -67,7 +64,7 @@ int Trimforce(const Arguments& arguments) {
 }
 
 int Open(const Arguments& arguments) {
-  if (arguments.size() != 1) return Unknown("open", arguments);
+  if (arguments.size() != 1) return Unknown(arguments);
   if (!std::filesystem::exists(HostPath(arguments[0]))) {
     std::cerr << "The file " << arguments[0] << " does not exist.\n";
     return 1;
@@ -77,7 +74,7 @@ int Open(const Arguments& arguments) {
 }
 
 int Killall(const Arguments& arguments) {
-  if (arguments.size() != 1) return Unknown("killall", arguments);
+  if (arguments.size() != 1) return Unknown(arguments);
   int ended = 0;
   for (pid_t pid : proc_listpids(getuid())) {
     if (pid != ::getpid() && proc_name(pid) == arguments[0]) ended += kill(pid, SIGTERM) == 0;
@@ -88,7 +85,7 @@ int Killall(const Arguments& arguments) {
 }
 
 int Ipconfig(const Arguments& arguments) {
-  if (arguments.size() != 3 || arguments[0] != "getoption") return Unknown("ipconfig", arguments);
+  if (arguments.size() != 3 || arguments[0] != "getoption") return Unknown(arguments);
   return Print(machine::Setting("net.options." + arguments[1])[arguments[2]]);
 }
 
@@ -103,7 +100,7 @@ std::string Date(int64_t seconds) {
 // User and terminal fill 11 columns; callers read the date from the 12th on.
 int Last(const Arguments& arguments) {
   if (arguments != Arguments{"reboot"} && arguments != Arguments{"shutdown"}) {
-    return Unknown("last", arguments);
+    return Unknown(arguments);
   }
   std::vector<process::Boot> boots = process::Boots();
   for (auto boot = boots.rbegin(); boot != boots.rend(); ++boot) {
@@ -116,7 +113,7 @@ int Last(const Arguments& arguments) {
 }
 
 int Ipcs(const Arguments& arguments) {
-  if (arguments != Arguments{"-m", "-p"}) return Unknown("ipcs", arguments);
+  if (arguments != Arguments{"-m", "-p"}) return Unknown(arguments);
   std::cout << "Shared Memory:\n"
                "T     ID     KEY        MODE       OWNER    GROUP  CPID  LPID\n";
   std::ifstream segments("/proc/sysvipc/shm");

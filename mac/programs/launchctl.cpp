@@ -7,12 +7,9 @@
 #include "mac/process/jobs.h"
 #include "mac/process/user.h"
 #include "mac/programs/program.h"
-#include "mac/programs/usage.h"
 
 namespace mac::programs {
 namespace {
-
-using Arguments = std::vector<std::string>;
 
 int NotFound(const std::string& what) {
   std::cerr << "Could not find " << what << "\n";
@@ -60,14 +57,14 @@ int PrintDisabled(const std::string& domain) {
 
 int Launchctl(const Arguments& arguments) {
   if (arguments == Arguments{"list"}) return List();
-  if (arguments.size() != 2) return Unknown("launchctl", arguments);
+  if (arguments.size() != 2) return Unknown(arguments);
   const std::string &verb = arguments[0], &what = arguments[1];
   if (verb == "load") return Load(what);
   if (verb == "unload") return Unload(what);
   if (verb == "remove") return process::Remove(what) ? 0 : NotFound(what);
   if (verb == "list") return Find(what);
   if (verb == "print-disabled") return PrintDisabled(what);
-  return Unknown("launchctl", arguments);
+  return Unknown(arguments);
 }
 
 const Programs kPrograms = {{"/bin/launchctl", Launchctl}};

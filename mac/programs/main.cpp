@@ -5,6 +5,7 @@
 #include <iostream>
 #include <map>
 #include <optional>
+#include <stdexcept>
 
 #include "mac/clock.h"
 #include "mac/machine/machine.h"
@@ -49,7 +50,7 @@ std::optional<int> Apply(const machine::Options& fault) {
   return instead ? std::optional<int>(machine::Number(fault, "status")) : std::nullopt;
 }
 
-int RunProgram(const std::vector<std::string>& arguments) {
+int RunProgram(const Arguments& arguments) {
   auto found = AllPrograms().find(words[0]);
   if (found == AllPrograms().end()) {
     std::cerr << words[0] << ": no program of this name" << std::endl;
@@ -81,6 +82,17 @@ Programs::Programs(std::initializer_list<Program> table) {
   for (const Program& program : table) {
     AllPrograms()[fs::path(program.path).filename()] = program;
   }
+}
+
+void Expect(bool understood) {
+  if (!understood) throw std::runtime_error("these arguments are not understood");
+}
+
+int Unknown(const Arguments& arguments) {
+  std::cerr << words[0] << ": unknown arguments:";
+  for (const std::string& argument : arguments) std::cerr << " " << argument;
+  std::cerr << "\n";
+  return 64;
 }
 
 void PrintPropertyList(const Value& value) {

@@ -4,7 +4,6 @@
 #include "mac/disks/layout.h"
 #include "mac/machine/machine.h"
 #include "mac/programs/program.h"
-#include "mac/programs/usage.h"
 
 namespace mac::programs {
 namespace {
@@ -22,12 +21,9 @@ std::uint64_t BlockSize(const std::string& text) {
   return bytes;
 }
 
-int NewfsExfat(const std::vector<std::string>& arguments) {
-  if (arguments.size() != 6 || arguments[0] != "-R" || arguments[1] != "-v" ||
-      arguments[3] != "-b") {
-    Unknown("newfs_exfat", arguments);
-    return 1;
-  }
+int NewfsExfat(const Arguments& arguments) {
+  Expect(arguments.size() == 6 && arguments[0] == "-R" && arguments[1] == "-v" &&
+         arguments[3] == "-b");
   const std::string &name = arguments[2], &node = arguments[5];
   if (!machine::Privileged()) throw disks::Refused(node + ": Permission denied");
   if (node.rfind("/dev/rdisk", 0) != 0) throw disks::Refused(node + " is no raw disk");

@@ -14,16 +14,23 @@
 
 namespace mac::programs {
 
+using Arguments = std::vector<std::string>;  // without the program's name
+
 struct Program {
   std::string path;  // on a Mac, such as "/usr/sbin/diskutil"
-  // Of the arguments without the name; its result is the exit status.
-  int (*run)(const std::vector<std::string>& arguments);
+  // The exit status. What it throws goes to standard error, with status 1.
+  int (*run)(const Arguments&);
 };
 
 // Once per source file of programs: `static const Programs kPrograms = {{"/bin/df", Df}, ...};`
 struct Programs {
   Programs(std::initializer_list<Program> table);
 };
+
+// What programs say to arguments that they don't know: those for disks throw, the others end with
+// status 64.
+void Expect(bool understood);
+int Unknown(const Arguments&);
 
 // On standard output, as an XML property list, after the faults of the point "plist".
 void PrintPropertyList(const Value&);

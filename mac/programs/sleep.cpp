@@ -8,7 +8,7 @@
 namespace mac::programs {
 namespace {
 
-int SleepProgram(const std::vector<std::string>& arguments) {
+int SleepProgram(const Arguments& arguments) {
   if (arguments.size() != 1) {
     std::cerr << "usage: sleep seconds\n";
     return 64;

@@ -5,12 +5,9 @@
 #include "mac/host.h"
 #include "mac/machine/machine.h"
 #include "mac/programs/program.h"
-#include "mac/programs/usage.h"
 
 namespace mac::programs {
 namespace {
-
-using Arguments = std::vector<std::string>;
 
 void PrintHardware() {
   constexpr struct {
@@ -77,10 +74,10 @@ int SystemProfiler(const Arguments& arguments) {
     } else if (arguments[1] == "-xml") {
       PrintPropertyList(Value::array({Value::dictionary({{"_items", buses}})}));
     } else {
-      return Unknown("system_profiler", arguments);
+      return Unknown(arguments);
     }
   } else {
-    return Unknown("system_profiler", arguments);
+    return Unknown(arguments);
   }
   return 0;
 }
