@@ -28,7 +28,7 @@ std::function<void()> Search() {
 }
 
 std::function<void()> DriveCommand() {
-  mac::control::SetIdentity(product::kSigningTeam, product::kServiceIdentifier);
+  BecomeTheService();
   mac::io_connect_t connection;
   if (Open(kUsbDriver, connection)) std::abort();
   return [connection, data = Bytes(96)]() mutable {

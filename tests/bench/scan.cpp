@@ -34,7 +34,7 @@ std::function<void()> ReadImage() {
 }
 
 const Service& TheService() {
-  static const Service service(nullptr);
+  static const Service service;
   return service;
 }
 

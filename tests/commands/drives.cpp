@@ -15,7 +15,7 @@
 #include "expect.h"
 #include "tests/support/firmware_image.h"
 #include "tests/support/log_records.h"
-#include "tests/transfers/roads.h"
+#include "tests/support/transfers.h"
 
 namespace {
 

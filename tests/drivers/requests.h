@@ -7,16 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "Dev/Foun/ProductData/maker.h"
 #include "Driver/request.h"
-#include "mac/control/control.h"
 #include "mac/user_client.h"
-
-namespace control = mac::control;
-
-inline constexpr char kUsbDriver[] = "com_orvenda_driver_Talveron";
-inline constexpr char kThunderboltDriver[] = "com_orvenda_driverX_Talveron";
-using Bytes = std::vector<std::uint8_t>;
+#include "tests/support/machine.h"
 
 inline _SCSI_COMMAND Request(const Bytes& cdb, _eDirection direction, Bytes& data) {
   _SCSI_COMMAND request{};
@@ -56,11 +49,3 @@ inline std::string Sense(const _SCSI_COMMAND& request) {
                 request.sense[12], request.sense[13]);
   return text;
 }
-
-// A Mac with these drives, on which this program is the service.
-struct ServiceOn {
-  explicit ServiceOn(const std::vector<std::string>& drives) : machine(drives) {
-    control::SetIdentity(product::kSigningTeam, product::kServiceIdentifier);
-  }
-  control::TestMachine machine;
-};

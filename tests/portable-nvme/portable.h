@@ -3,8 +3,8 @@
 #pragma once
 
 #include "Dev/ZOR/SILU17/usb_nvme_drive.h"
+#include "tests/support/transfers.h"
 #include "tests/support/volumes.h"
-#include "tests/transfers/roads.h"
 
 using Portable = Owned<ISIL_PortableSSD>;
 
@@ -35,11 +35,4 @@ inline std::vector<std::string> SentTo(const std::string& drive) {
     blocks.push_back(row["command"].asString());
   }
   return blocks;
-}
-
-// Switches a fault on: its words, then more of them.
-inline void Fault(std::vector<std::string> words, const std::vector<std::string>& more = {}) {
-  words.insert(words.begin(), "fault");
-  words.insert(words.end(), more.begin(), more.end());
-  control::Run(words);
 }

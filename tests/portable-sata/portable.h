@@ -3,7 +3,7 @@
 #pragma once
 
 #include "Dev/ZOR/SILU17/morvel_drive.h"
-#include "tests/transfers/roads.h"
+#include "tests/support/transfers.h"
 
 using Portable = Owned<ISIL_PortableSSD>;
 

@@ -23,19 +23,19 @@ struct Trouble {
   bool ofTheKey = false;  // strikes the first command only
 };
 const Trouble kTroubles[] = {
-    {"Refused", {"drive.nvme", "type=1", "code=0x82"}},
-    {"RefusedButDone", {"drive.nvme", "type=0", "code=6", "done=1"}, true},
-    {"TooSlow", {"drive.slow", "seconds=1000000"}, true},
-    {"Stuck", {"drive.thunderbolt", "stuck=1"}, true},
-    {"Unplugged", {"drive.gone"}, true},
-    {"UnpluggedBefore", {"drive.gone", "before=1"}},
-    {"ModulusZero", {"drive.thunderbolt", "modulus=zero"}, false, true},
-    {"ModulusEven", {"drive.thunderbolt", "modulus=even"}, false, true},
+    {"Refused", {"drive.nvme", kDrive, "type=1", "code=0x82"}},
+    {"RefusedButDone", {"drive.nvme", kDrive, "type=0", "code=6", "done=1"}, true},
+    {"TooSlow", {"drive.slow", kDrive, "seconds=1000000"}, true},
+    {"Stuck", {"drive.thunderbolt", kDrive, "stuck=1"}, true},
+    {"Unplugged", {"drive.gone", kDrive}, true},
+    {"UnpluggedBefore", {"drive.gone", kDrive, "before=1"}},
+    {"ModulusZero", {"drive.thunderbolt", kDrive, "modulus=zero"}, false, true},
+    {"ModulusEven", {"drive.thunderbolt", kDrive, "modulus=even"}, false, true},
 };
 void PrintTo(const Trouble& trouble, std::ostream* out) { *out << trouble.name; }
 
 // As the next power-up finds it: whether there is a password, and the right one.
-bool HasPassword(Service& service) {
+bool HasPassword(ThunderboltService& service) {
   control::Run({"fault", "off"});
   if (service.Object()) control::Run({"detach", kDrive});
   control::Run({"attach", kDrive});
@@ -49,7 +49,7 @@ class Faults : public testing::TestWithParam<std::tuple<Trouble, Change>> {};
 
 TEST_P(Faults, ChangeThePasswordOrLeaveItAsItIs) {
   const auto& [trouble, change] = GetParam();
-  Service service;
+  ThunderboltService service;
   control::SetClockSpeed(1000);  // for time-outs
   // Two commands: the first asks for key and challenge, the second makes the change.
   for (int at = 0; at < 3; ++at) {

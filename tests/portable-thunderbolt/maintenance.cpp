@@ -7,7 +7,7 @@
 namespace {
 
 TEST(Drive, TellsWhoItIs) {
-  Service service;
+  ThunderboltService service;
   Set({"serial=S1234567890123456789", "model=Kestan", "firmware=TBK01P0Q", "rbuf=12345678"});
   const Portable portable = service.Opened();
   EXPECT_EQ(portable->GetSerialNumber(), "S1234567890123456789");
@@ -19,9 +19,9 @@ TEST(Drive, TellsWhoItIs) {
 }
 
 TEST(Drive, UnreadableStateIsAFailure) {
-  Service service;
+  ThunderboltService service;
   for (const char* skip : {"skip=0", "skip=1"}) {
-    Fault({"drive.nvme", "type=1", "code=0x82", skip});
+    Fault({"drive.nvme", kDrive, "type=1", "code=0x82", skip});
     EXPECT_EQ(service.Object()->CheckStatus(), 2) << skip;
   }
   EXPECT_THAT(
@@ -32,7 +32,7 @@ TEST(Drive, UnreadableStateIsAFailure) {
 }
 
 TEST(Drive, OffersNoMoreThanItHas) {
-  Service service;
+  ThunderboltService service;
   const Portable portable = service.Opened();
   const size_t sent = CommandsSent();
   EXPECT_EQ(portable->BeginToEnrollFingerprint(0), 2);
@@ -43,7 +43,7 @@ TEST(Drive, OffersNoMoreThanItHas) {
 }
 
 TEST(Firmware, IsInUseAfterARelink) {
-  Service service;
+  ThunderboltService service;
   const Bytes image = FirmwareImage("TBK02P0Q", 100000);
 
   const Portable portable = service.Opened();
@@ -60,7 +60,7 @@ TEST(Firmware, IsInUseAfterARelink) {
 }
 
 TEST(FactoryReset, WithKeyNeedsTheNewestOne) {
-  Service service;
+  ThunderboltService service;
   Set({"mode=3", "password=a password"});
   const Portable portable = service.Opened();
   unsigned long long old = 0, key = 0;
@@ -72,7 +72,7 @@ TEST(FactoryReset, WithKeyNeedsTheNewestOne) {
 }
 
 TEST(FactoryReset, WithoutKey) {
-  Service service;
+  ThunderboltService service;
   Set({"mode=4", "password=a password"});
   EXPECT_EQ(service.Opened()->FactoryReset(0), 1);
   EXPECT_EQ(service.Mode(), ISIL_PortableSSD::eMode_NotSetUp);

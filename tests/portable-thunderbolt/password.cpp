@@ -8,7 +8,7 @@ namespace {
 constexpr char kWrong[] = "not the password";
 
 TEST(Password, ProtectsTheDriveUntilItIsRemoved) {
-  Service service;
+  ThunderboltService service;
   Set({"mode=1", "area=7"});
   const std::vector<std::string> volumes = VolumesOf(kDrive);
   EXPECT_STREQ(service.Opened()->GetMasterUserName(), "");
@@ -46,7 +46,7 @@ TEST(Password, ProtectsTheDriveUntilItIsRemoved) {
 }
 
 TEST(Password, HasOneTo32Bytes) {
-  Service service;
+  ThunderboltService service;
   const std::string longest(32, 'x');
   const Portable portable = service.Opened();
   EXPECT_EQ(portable->SetPassword(""), 2) << "nobody could present it again";
@@ -58,7 +58,7 @@ TEST(Password, HasOneTo32Bytes) {
 }
 
 TEST(Name, HasAtMost128Bytes) {
-  Service service;
+  ThunderboltService service;
   const std::string longest(128, 'x');
   for (const char* mode : {"mode=1", "mode=2"}) {
     Set({mode});

@@ -3,22 +3,15 @@
 
 #pragma once
 
-#include "Dev/Foun/ProductData/maker.h"
 #include "Dev/ZOR/ZORCommon/portable_ssd.h"
-#include "tests/scanners/scan.h"
+#include "tests/support/service.h"
 
-using Bytes = std::vector<unsigned char>;
 using Portable = Owned<ISIL_PortableSSD>;
 
 inline const std::string kDrive = "thunderbolt";
 
-class Service {
+class ThunderboltService {
  public:
-  Service() : mac_({kDrive}) {
-    control::SetIdentity(product::kSigningTeam, product::kServiceIdentifier);
-    manager_ = ReadyManager();
-  }
-
   // Of the one drive that offers it; null: none does.
   Portable Object() {
     ISILDevIndexList* found = nullptr;
@@ -44,8 +37,8 @@ class Service {
   int Mode() { return Opened()->GetMode(); }
 
  private:
-  control::TestMachine mac_;
-  Owned<ISILManager> manager_;
+  const ServiceOn mac_{{kDrive}};
+  const Owned<ISILManager> manager_ = ReadyManager();
 };
 
 inline size_t CommandsSent() { return control::Run({"trace", kDrive}).size(); }
@@ -53,12 +46,4 @@ inline size_t CommandsSent() { return control::Run({"trace", kDrive}).size(); }
 inline void Set(std::vector<std::string> options) {
   options.insert(options.begin(), {"drive", kDrive});
   control::Run(options);
-}
-
-// Switches a fault on: its words, then more of them.
-inline void Fault(std::vector<std::string> words, const std::vector<std::string>& more = {}) {
-  words.insert(words.begin(), "fault");
-  words.insert(words.begin() + 2, kDrive);
-  words.insert(words.end(), more.begin(), more.end());
-  control::Run(words);
 }

@@ -6,13 +6,13 @@
 namespace {
 
 TEST(SecureArea, IsValidOnlyWhenTheDriveTookEveryPart) {
-  Service service;
+  ThunderboltService service;
   // Commands: begin; challenge and chunk 96 times; end; begin, 48 reads and end; finish.
   for (const int refused : {0, 1, 2, 193, 195, 244}) {
     Set({"mode=2", "area=7"});
     const Portable portable = service.Opened();
     ASSERT_EQ(portable->GetSAreaVersion(), 7u);
-    Fault({"drive.nvme", "type=1", "code=0x82"}, {"skip=" + std::to_string(refused)});
+    Fault({"drive.nvme", kDrive, "type=1", "code=0x82"}, {"skip=" + std::to_string(refused)});
     EXPECT_EQ(WriteImage(*portable), 2) << "command " << refused;
     EXPECT_EQ(service.Opened()->IsShadowImageValid(), refused == 0) << "command " << refused;
   }
@@ -23,18 +23,18 @@ TEST(SecureArea, IsValidOnlyWhenTheDriveTookEveryPart) {
 
 // Callers send a chunk again after a failure.
 TEST(SecureArea, ChunkGrowsOnlyOnceThereIsAChallenge) {
-  Service service;
+  ThunderboltService service;
   const Portable portable = service.Opened();
   ASSERT_EQ(portable->ShadowAreaBegin(kImageSize, true), 1);
   Bytes chunk(portable->GetChunkSize());
-  Fault({"drive.nvme", "type=1", "code=0x82"});
+  Fault({"drive.nvme", kDrive, "type=1", "code=0x82"});
   EXPECT_EQ(portable->ShadowAreaWrite(0, chunk), 2);
   EXPECT_EQ(chunk.size(), portable->GetChunkSize());
   EXPECT_EQ(portable->ShadowAreaWrite(0, chunk), 1);
 }
 
 TEST(SecureArea, TooLongAVersionSendsNothing) {
-  Service service;
+  ThunderboltService service;
   const Portable portable = service.Opened();
   const size_t sent = CommandsSent();
   Bytes version(9), trailer;

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "tests/transfers/roads.h"
+#include "tests/support/transfers.h"
 
 inline uint64_t SectorsOf(const std::string& drive) {
   const auto medium = mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(DiskOf(drive)));

@@ -9,24 +9,8 @@
 #include <string>
 #include <vector>
 
-#include "Dev/ZOR/ZORCommon/manager.h"
-#include "mac/control/control.h"
-#include "mac/process.h"
 #include "mac/registry.h"
-
-namespace control = mac::control;
-
-inline Owned<ISILManager> ReadyManager() {
-  Owned<ISILManager> manager(CreateNew_ZOR_Manager());
-  EXPECT_EQ(manager->Init(), ZOR_OK);
-  return manager;
-}
-
-inline void StartDesktopApplication() {
-  control::AddProcess(mac::NSUserName(),
-                      "/Applications/OrvendaTalveron.app/Contents/MacOS/"
-                      "OrvendaTalveron");
-}
+#include "tests/support/service.h"
 
 // One text for each drive: interface type, disk number, path, detail.
 inline std::vector<std::string> Texts(const Owned<ISILDevIndexList>& list) {

@@ -4,34 +4,27 @@
 
 #include <gmock/gmock.h>
 
-#include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
-#include "Dev/Foun/ProductData/maker.h"
 #include "Dev/ZOR/ZORCommon/device_objects.h"
 #include "Dev/ZOR/ZORCommon/interface_ids.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
-#include "mac/control/control.h"
-#include "mac/process.h"
+#include "tests/support/machine.h"
 
-namespace control = mac::control;
-using Bytes = std::vector<unsigned char>;
+inline Owned<ISILManager> ReadyManager() {
+  Owned<ISILManager> manager(CreateNew_ZOR_Manager());
+  EXPECT_EQ(manager->Init(), ZOR_OK);
+  return manager;
+}
 
 class Service {
  public:
-  explicit Service(const std::vector<std::string>& drives)
-      : Service(std::make_unique<control::TestMachine>(drives)) {}
-
-  // Without a machine it runs on the one that this process has already.
-  explicit Service(std::unique_ptr<control::TestMachine> machine) : machine_(std::move(machine)) {
-    control::SetIdentity(product::kSigningTeam, product::kServiceIdentifier);
-    control::AddProcess(mac::NSUserName(),  // portable drives are looked for while it runs
-                        "/Applications/OrvendaTalveron.app/Contents/MacOS/OrvendaTalveron");
-    manager_.reset(CreateNew_ZOR_Manager());
-    EXPECT_EQ(manager_->Init(), ZOR_OK);
-    Scan();
+  explicit Service(const std::vector<std::string>& drives) : machine_(std::in_place, drives) {
+    Start();
   }
+  Service() { Start(); }  // on the Mac that this process has already
 
   void Scan() {
     ISILDevIndexList* list = nullptr;
@@ -40,13 +33,10 @@ class Service {
   }
 
   const ISILDevIndex& Index(const std::string& drive) const {
-    std::string disk;
-    for (const mac::Value& row : control::Run({"show", "drives"}).items()) {
-      if (row["name"].asString() == drive) disk = row["disk"].asString().substr(4);
-    }
+    const std::string disk = DiskOf(drive);
     const ISILDevIndex* index = nullptr;
     for (unsigned i = 0; list_->GetDevIndex(&index, i) == ZOR_OK; ++i) {
-      if (std::to_string(index->PhyDrvNo()) == disk) return *index;
+      if ("disk" + std::to_string(index->PhyDrvNo()) == disk) return *index;
     }
     throw std::runtime_error("not found: " + drive);
   }
@@ -66,7 +56,14 @@ class Service {
   }
 
  private:
-  std::unique_ptr<control::TestMachine> machine_;
+  void Start() {
+    BecomeTheService();
+    StartDesktopApplication();
+    manager_ = ReadyManager();
+    Scan();
+  }
+
+  std::optional<control::TestMachine> machine_;
   Owned<ISILManager> manager_;
   Owned<ISILDevIndexList> list_;
 };

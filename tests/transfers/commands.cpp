@@ -6,9 +6,9 @@
 
 #include "Dev/ZOR/ZORCommon/nvme_records.h"
 #include "Dev/ZOR/ZORCommon/scsi_sense.h"
-#include "roads.h"
 #include "tests/support/firmware_image.h"
 #include "tests/support/log_records.h"
+#include "tests/support/transfers.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <typeinfo>
 
-#include "roads.h"
+#include "tests/support/transfers.h"
 
 namespace {
 

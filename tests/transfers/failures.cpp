@@ -1,6 +1,6 @@
 // Each road to a drive, with a drive that refuses, sleeps, is too slow or leaves.
 
-#include "roads.h"
+#include "tests/support/transfers.h"
 
 namespace {
 

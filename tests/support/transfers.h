@@ -7,29 +7,10 @@
 #include <string>
 #include <vector>
 
-#include "Dev/Foun/ProductData/maker.h"
 #include "Dev/ZOR/ZORCommon/index_detail.h"
 #include "Dev/ZOR/ZORCommon/transfer_factories.h"
-#include "mac/control/control.h"
 #include "mac/registry.h"
-
-namespace control = mac::control;
-using Bytes = std::vector<unsigned char>;
-
-// A Mac with these drives, on which this program is the service.
-struct ServiceOn {
-  explicit ServiceOn(const std::vector<std::string>& drives) : machine(drives) {
-    control::SetIdentity(product::kSigningTeam, product::kServiceIdentifier);
-  }
-  control::TestMachine machine;
-};
-
-inline std::string DiskOf(const std::string& drive) {
-  for (const mac::Value& row : control::Run({"show", "drives"}).items()) {
-    if (row["name"].asString() == drive) return row["disk"].asString();
-  }
-  return "";
-}
+#include "tests/support/machine.h"
 
 // The path that scanners give a drive. `driver` is the class of its kernel driver, if it has one.
 inline std::string PathOf(const std::string& drive, const std::string& driver = "") {
@@ -47,9 +28,6 @@ inline std::string PathOf(const std::string& drive, const std::string& driver = 
   return "entry_id:" + std::to_string(driverId) + ",disk_num:" + disk.substr(4) + ",smart_if_id:" +
          std::to_string(entry ? mac::IORegistryEntryGetRegistryEntryID(entry) : 0) + ",";
 }
-
-inline constexpr char kUsbDriver[] = "com_orvenda_driver_Talveron";
-inline constexpr char kThunderboltDriver[] = "com_orvenda_driverX_Talveron";
 
 // A transfer through one export's factory.
 template <class Transfer, class Factory, class Create>

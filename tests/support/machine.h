@@ -1,0 +1,51 @@
+// A Mac of the test's own, on which this program is the service.
+
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "Dev/Foun/ProductData/maker.h"
+#include "mac/control/control.h"
+#include "mac/process.h"
+
+namespace control = mac::control;
+using Bytes = std::vector<unsigned char>;
+
+// The kernel drivers, by their classes.
+inline constexpr char kUsbDriver[] = "com_orvenda_driver_Talveron";
+inline constexpr char kThunderboltDriver[] = "com_orvenda_driverX_Talveron";
+
+// They take requests from the service alone.
+inline void BecomeTheService() {
+  control::SetIdentity(product::kSigningTeam, product::kServiceIdentifier);
+}
+
+// With these drives. The first thing that a test makes.
+struct ServiceOn {
+  explicit ServiceOn(const std::vector<std::string>& drives) : machine(drives) {
+    BecomeTheService();
+  }
+  control::TestMachine machine;
+};
+
+// Portable drives and cards are looked for only while it runs.
+inline void StartDesktopApplication() {
+  control::AddProcess(mac::NSUserName(),
+                      "/Applications/OrvendaTalveron.app/Contents/MacOS/OrvendaTalveron");
+}
+
+// "disk4".
+inline std::string DiskOf(const std::string& drive) {
+  for (const mac::Value& row : control::Run({"show", "drives"}).items()) {
+    if (row["name"].asString() == drive) return row["disk"].asString();
+  }
+  return "";
+}
+
+// Switches a fault on: its words, then more of them.
+inline void Fault(std::vector<std::string> words, const std::vector<std::string>& more = {}) {
+  words.insert(words.begin(), "fault");
+  words.insert(words.end(), more.begin(), more.end());
+  control::Run(words);
+}
