@@ -28,11 +28,3 @@ inline int ModeOf(const std::string& drive) { return Opened(drive)->GetMode(); }
 
 // Away and back without loss of power: what it shows then fits its state.
 inline void Relinked(const std::string& drive) { control::Run({"relink", drive, "0"}); }
-
-inline std::vector<std::string> SentTo(const std::string& drive) {
-  std::vector<std::string> blocks;
-  for (const mac::Value& row : control::Run({"trace", drive}).items()) {
-    blocks.push_back(row["command"].asString());
-  }
-  return blocks;
-}

@@ -34,12 +34,12 @@ TEST(Drive, UnreadableStateIsAFailure) {
 TEST(Drive, OffersNoMoreThanItHas) {
   ThunderboltService service;
   const Portable portable = service.Opened();
-  const size_t sent = CommandsSent();
+  const size_t sent = SentTo(kDrive).size();
   EXPECT_EQ(portable->BeginToEnrollFingerprint(0), 2);
   EXPECT_EQ(portable->Lock("a password"), 2);
   EXPECT_EQ(portable->Revert("a PSID"), 2);
   EXPECT_EQ(portable->SecureErase(), 2);
-  EXPECT_EQ(CommandsSent(), sent);
+  EXPECT_EQ(SentTo(kDrive).size(), sent);
 }
 
 TEST(Firmware, IsInUseAfterARelink) {

@@ -41,8 +41,6 @@ class ThunderboltService {
   const Owned<ISILManager> manager_ = ReadyManager();
 };
 
-inline size_t CommandsSent() { return control::Run({"trace", kDrive}).size(); }
-
 inline void Set(std::vector<std::string> options) {
   options.insert(options.begin(), {"drive", kDrive});
   control::Run(options);

@@ -36,10 +36,10 @@ TEST(SecureArea, ChunkGrowsOnlyOnceThereIsAChallenge) {
 TEST(SecureArea, TooLongAVersionSendsNothing) {
   ThunderboltService service;
   const Portable portable = service.Opened();
-  const size_t sent = CommandsSent();
+  const size_t sent = SentTo(kDrive).size();
   Bytes version(9), trailer;
   EXPECT_EQ(portable->ShadowAreaFinish(version, trailer), 2);
-  EXPECT_EQ(CommandsSent(), sent);
+  EXPECT_EQ(SentTo(kDrive).size(), sent);
 }
 
 }  // namespace

@@ -43,6 +43,15 @@ inline std::string DiskOf(const std::string& drive) {
   return "";
 }
 
+// The commands that it has been sent, as hexadecimal digits.
+inline std::vector<std::string> SentTo(const std::string& drive) {
+  std::vector<std::string> blocks;
+  for (const mac::Value& row : control::Run({"trace", drive}).items()) {
+    blocks.push_back(row["command"].asString());
+  }
+  return blocks;
+}
+
 // Switches a fault on: its words, then more of them.
 inline void Fault(std::vector<std::string> words, const std::vector<std::string>& more = {}) {
   words.insert(words.begin(), "fault");

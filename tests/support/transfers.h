@@ -12,6 +12,12 @@
 #include "mac/registry.h"
 #include "tests/support/machine.h"
 
+// What the registry says of the medium.
+inline uint64_t SectorsOf(const std::string& drive) {
+  const auto medium = mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(DiskOf(drive)));
+  return mac::IORegistryEntryCreateCFProperty(medium, "Size").asUInt() / 512;
+}
+
 // The path that scanners give a drive. `driver` is the class of its kernel driver, if it has one.
 inline std::string PathOf(const std::string& drive, const std::string& driver = "") {
   const std::string disk = DiskOf(drive);

@@ -16,14 +16,6 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-std::vector<std::string> SentTo(const std::string& drive) {
-  std::vector<std::string> blocks;
-  for (const mac::Value& row : control::Run({"trace", drive}).items()) {
-    blocks.push_back(row["command"].asString());
-  }
-  return blocks;
-}
-
 const AtaInput_H2D kIdentify = {.size = AtaInput_H2D::SHORT_COMMAND, .count = 1, .command = 0xEC};
 
 TEST(AtaPassThrough, BlocksCarryTheTaskFile) {
@@ -62,14 +54,12 @@ TEST(AtaPassThrough, TellsTheDrivesErrorFromTheBridgesRefusal) {
       {{"drive.scsi", "usb-sata", "status=8"}, 3, 0, 0},
   };
   for (const auto& c : cases) {
-    std::vector<std::string> words = {"fault"};
-    words.insert(words.end(), c.fault.begin(), c.fault.end());
-    control::Run(words);
+    Fault(c.fault);
     AtaOutput_D2H out;
     Bytes data(512);
-    EXPECT_EQ(ata->PIO_DataIn(out, kIdentify, data.data(), data.size(), 5), c.result) << words[3];
-    EXPECT_EQ(out.status, c.status) << words[3];
-    EXPECT_EQ(out.error, c.error) << words[3];
+    EXPECT_EQ(ata->PIO_DataIn(out, kIdentify, data.data(), data.size(), 5), c.result) << c.fault[2];
+    EXPECT_EQ(out.status, c.status) << c.fault[2];
+    EXPECT_EQ(out.error, c.error) << c.fault[2];
   }
 }
 

@@ -80,14 +80,8 @@ TEST_P(Failures, AreNoSuccess) {
   EXPECT_THAT(data, testing::Contains(testing::Ne(0)));
 
   const auto read = [&] { return road.read(path, data); };
-  const auto fault = [&](std::vector<std::string> words) {
-    words.insert(words.begin(), "fault");
-    words.insert(words.begin() + 2, road.drive);
-    control::Run(words);
-  };
-
   if (!road.refusal.empty()) {
-    fault(road.refusal);
+    Fault({road.refusal[0], road.drive}, {road.refusal.begin() + 1, road.refusal.end()});
     EXPECT_EQ(read(), road.refused) << "refused";
   }
   if (*road.driver != 0) {
@@ -96,11 +90,11 @@ TEST_P(Failures, AreNoSuccess) {
     control::Run({"power", road.drive, "2"});
   }
   control::SetClockSpeed(20);
-  fault({"drive.slow", "seconds=1000"});
+  Fault({"drive.slow", road.drive, "seconds=1000"});
   EXPECT_EQ(read(), road.failed) << "too slow";
   control::SetClockSpeed(1);
 
-  fault({"drive.gone"});
+  Fault({"drive.gone", road.drive});
   EXPECT_EQ(read(), road.failed) << "leaves meanwhile";
   EXPECT_EQ(read(), road.gone) << "has left";
 }

@@ -9,9 +9,9 @@
 #include "Dev/ZOR/ZORCommands/ata_registers.h"
 #include "Dev/ZOR/ZORCommands/ata_smart.h"
 #include "Dev/ZOR/ZORCommands/ata_standby.h"
-#include "medium.h"
-#include "tests/support/fake_transfer.h"
+#include "expect.h"
 #include "tests/support/log_records.h"
+#include "tests/support/transfers.h"
 
 namespace {
 
@@ -28,13 +28,10 @@ AtaOutput_D2H Registers(int status, int error) {
   return out;
 }
 
-// The kind of the exception that `command` throws; 1 without one.
+// 1 when the command succeeds.
 template <class Command>
-int KindOf(Command command) try {
-  command();
-  return 1;
-} catch (const ZORCommandsLExcept& e) {
-  return e.kind;
+int KindOf(Command command) {
+  return KindThrown(command).value_or(SILC_OK);
 }
 
 // ---- What the registers say ----

@@ -9,8 +9,8 @@
 #include "mac/disks/layout.h"
 #include "mac/drives/proof.h"
 #include "mac/process.h"
-#include "medium.h"
 #include "tests/support/log_records.h"
+#include "tests/support/transfers.h"
 
 namespace {
 
@@ -39,12 +39,6 @@ struct Card {
   char buffer[512] = {};
 };
 
-void Fault(const std::string& point, const std::string& where, const std::string& parameter,
-           int skip = 0, const std::string& times = "1") {
-  control::Run(
-      {"fault", point, where, parameter, "skip=" + std::to_string(skip), "times=" + times});
-}
-
 TEST(RawDisk, HealthModeAndBack) {
   Card card("sd-card");
   const auto Read = [&] {
@@ -72,7 +66,7 @@ TEST(RawDisk, TriesBothEntrySeries) {
 // Whoever gives up on a card just closes it, or not even that.
 TEST(RawDisk, NoCardIsLeftInHealthMode) {
   Card card("sd-card");
-  Fault("drive.card", card.drive, "signature=0", 0, "always");
+  Fault({"drive.card", card.drive, "signature=0", "times=always"});
   ASSERT_EQ(card.transfer->EnterHealthModeAndCheckSign(card.buffer), 2);
   EXPECT_TRUE(card.InHealthMode());
   card.transfer->Close();
@@ -97,7 +91,7 @@ TEST(RawDisk, OnlyOneAtATimeHasACard) {
 
 TEST(RawDisk, ShortReadIsNoAnswer) {
   Card card("sd-card");
-  Fault("raw.read", card.node, "short=100", 3);  // the last sector of the series
+  Fault({"raw.read", card.node, "short=100", "skip=3"});  // the last sector of the series
   EXPECT_EQ(card.transfer->EnterHealthMode(card.buffer), 1);
   EXPECT_THAT(LogRecords(),
               ElementsAre("4 SILUX DataRead: read failed: 100 of 512 bytes",
@@ -106,7 +100,7 @@ TEST(RawDisk, ShortReadIsNoAnswer) {
                           "0"));
 
   // The text of the last success still stands in the buffer.
-  Fault("raw.read", card.node, "errno=5", 0, "always");
+  Fault({"raw.read", card.node, "errno=5", "times=always"});
   EXPECT_EQ(card.transfer->EnterHealthMode(card.buffer), 2);
   EXPECT_EQ(card.transfer->EnterHealthModeAndCheckSign(card.buffer), 2);
 }
