@@ -3,10 +3,8 @@
 #pragma once
 
 #include "Dev/ZOR/SILU17/usb_nvme_drive.h"
+#include "tests/support/portable_drive.h"
 #include "tests/support/transfers.h"
-#include "tests/support/volumes.h"
-
-using Portable = Owned<ISIL_PortableSSD>;
 
 inline bool HasReader(const std::string& drive) { return drive == "usb-nvme-finger"; }
 
@@ -17,12 +15,7 @@ inline Portable Found(const std::string& drive) {
 }
 
 // With its state known.
-inline Portable Opened(const std::string& drive) {
-  Portable portable = Found(drive);
-  EXPECT_EQ(portable->Init(HasReader(drive)), 1);
-  EXPECT_EQ(portable->CheckStatus(), 1);
-  return portable;
-}
+inline Portable Opened(const std::string& drive) { return Ready(Found(drive), HasReader(drive)); }
 
 inline int ModeOf(const std::string& drive) { return Opened(drive)->GetMode(); }
 

@@ -1,7 +1,6 @@
 // An image for the secure area: 3 MiB in chunks, and what becomes of it when one is refused.
 
 #include "portable.h"
-#include "tests/support/secure_area_image.h"
 
 namespace {
 

@@ -3,8 +3,9 @@
 #include "Dev/ZOR/ZORCommon/factory.h"
 
 #include "Dev/ZOR/ZORCommon/index_detail.h"
-#include "drives.h"
 #include "mac/drives/firmware.h"
+#include "tests/support/portable_drive.h"
+#include "tests/support/service.h"
 
 namespace {
 
@@ -17,7 +18,8 @@ TEST(PortablePlugIn, HasTheRightObjectForEveryDriveOnUsb) {
     SCOPED_TRACE(drives[i]);
     const std::string digit = std::to_string(i + 1);
     control::Run({"drive", drives[i], "rbuf=1234567" + digit, "bridgeType=" + digit});
-    const Portable portable = Opened(service, service.Index(drives[i]));
+    const Portable portable =
+        Ready(service.Make<ISIL_PortableSSD>(drives[i], kInterfacePortableSsd));
 
     unsigned rbuf = 0;
     EXPECT_EQ(portable->GetRbuf(rbuf), 1);

@@ -2,7 +2,8 @@
 
 #include <thread>
 
-#include "drives.h"
+#include "tests/support/portable_drive.h"
+#include "tests/support/service.h"
 
 namespace {
 
@@ -11,12 +12,15 @@ void Use(const Service& service, const std::string& drive, int operations) {
   const ISILDevIndex& index = service.Index(drive);
   const std::string password = "password of " + drive;
   std::string name = "Owner of " + drive;
-  ASSERT_EQ(Opened(service, index)->SetMasterUserNameWithoutPassword(name), 1);
+  const auto opened = [&] {
+    return Ready(service.Make<ISIL_PortableSSD>(index, kInterfacePortableSsd));
+  };
+  ASSERT_EQ(opened()->SetMasterUserNameWithoutPassword(name), 1);
 
   bool isProtected = false;
   for (int i = 0; i < operations; ++i) {
     SCOPED_TRACE(drive + " " + std::to_string(i));
-    const Portable portable = Opened(service, index);
+    const Portable portable = opened();
     ASSERT_EQ(portable->GetMode(),
               isProtected ? ISIL_PortableSSD::eMode_Unlocked : ISIL_PortableSSD::eMode_SecurityOff);
     ASSERT_EQ(portable->GetMasterUserName(), name);

@@ -48,10 +48,8 @@ TEST_P(Faults, ChangeThePasswordOrLeaveItAsItIs) {
         control::Run(
             {"drive", drive, before ? "mode=3" : "mode=2", "password=" + std::string(kPassword)});
         const Portable portable = Opened(drive);
-        std::vector<std::string> words = {"fault", trouble.fault[0], drive,
-                                          "skip=" + std::to_string(at)};
-        words.insert(words.end(), trouble.fault.begin() + 1, trouble.fault.end());
-        control::Run(words);
+        Fault({trouble.fault[0], drive, "skip=" + std::to_string(at)},
+              {trouble.fault.begin() + 1, trouble.fault.end()});
         const int result =
             before ? portable->DeletePassword(kPassword) : portable->SetPassword(kPassword);
         const bool struck = at <= deciding;

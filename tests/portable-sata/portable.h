@@ -3,9 +3,8 @@
 #pragma once
 
 #include "Dev/ZOR/SILU17/morvel_drive.h"
+#include "tests/support/portable_drive.h"
 #include "tests/support/transfers.h"
-
-using Portable = Owned<ISIL_PortableSSD>;
 
 // Before anything was asked of it.
 inline Portable Found(const std::string& drive) {
@@ -17,12 +16,7 @@ inline Portable Found(const std::string& drive) {
 }
 
 // With its state known.
-inline Portable Opened(const std::string& drive) {
-  Portable portable = Found(drive);
-  EXPECT_EQ(portable->Init(false), 1);
-  EXPECT_EQ(portable->CheckStatus(), 1);
-  return portable;
-}
+inline Portable Opened(const std::string& drive) { return Ready(Found(drive)); }
 
 inline int ModeOf(const std::string& drive) { return Opened(drive)->GetMode(); }
 

@@ -1,7 +1,6 @@
 // Password, lock and name: what the owner of a drive relies on.
 
 #include "portable.h"
-#include "tests/support/volumes.h"
 
 namespace {
 

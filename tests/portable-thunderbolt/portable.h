@@ -3,10 +3,8 @@
 
 #pragma once
 
-#include "Dev/ZOR/ZORCommon/portable_ssd.h"
+#include "tests/support/portable_drive.h"
 #include "tests/support/service.h"
-
-using Portable = Owned<ISIL_PortableSSD>;
 
 inline const std::string kDrive = "thunderbolt";
 
@@ -25,15 +23,7 @@ class ThunderboltService {
     return Portable(static_cast<ISIL_PortableSSD*>(object));
   }
 
-  // With its state known.
-  Portable Opened() {
-    Portable portable = Object();
-    EXPECT_TRUE(portable);
-    EXPECT_EQ(portable->Init(false), 1);
-    EXPECT_EQ(portable->CheckStatus(), 1);
-    return portable;
-  }
-
+  Portable Opened() { return Ready(Object()); }  // with its state known
   int Mode() { return Opened()->GetMode(); }
 
  private:

@@ -43,6 +43,17 @@ inline std::string DiskOf(const std::string& drive) {
   return "";
 }
 
+// What it shows of its content.
+inline std::vector<std::string> VolumesOf(const std::string& drive) {
+  std::vector<std::string> volumes;
+  for (const mac::Value& disk : control::Run({"show", "disks"}).items()) {
+    if (disk["drive"].asString() == drive && disk["volume"].exists()) {
+      volumes.push_back(disk["volume"].asString());
+    }
+  }
+  return volumes;
+}
+
 // The commands that it has been sent, as hexadecimal digits.
 inline std::vector<std::string> SentTo(const std::string& drive) {
   std::vector<std::string> blocks;

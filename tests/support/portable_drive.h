@@ -1,15 +1,29 @@
-// The road of a secure-area update on a portable drive, as the service takes it.
+// Portable drives as the service uses them: with a new object for each request.
 
 #pragma once
 
-#include "Dev/ZOR/ZORCommon/portable_ssd.h"
+#include <gtest/gtest.h>
 
+#include "Dev/ZOR/ZORCommon/portable_ssd.h"
+#include "Dev/ZOR/ZORCommon/release.h"
+#include "tests/support/machine.h"
+
+using Portable = Owned<ISIL_PortableSSD>;
+
+// With its state known.
+inline Portable Ready(Portable portable, bool hasReader = false) {
+  EXPECT_TRUE(portable);
+  EXPECT_EQ(portable->Init(hasReader), 1);
+  EXPECT_EQ(portable->CheckStatus(), 1);
+  return portable;
+}
+
+// An image for the secure area.
 inline constexpr unsigned long kImageSize = 3 << 20;
 inline constexpr unsigned kImageVersion = 0x00010203;
 
 // Ends with the step that fails; the answer is its result.
 inline int WriteImage(ISIL_PortableSSD& portable) {
-  using Bytes = std::vector<unsigned char>;
   int result = portable.ShadowAreaBegin(kImageSize, true);
   const unsigned long step = portable.GetChunkSize();
   for (unsigned long offset = 0; result == 1 && offset < kImageSize; offset += step) {
