@@ -6,7 +6,7 @@
 #include <future>
 
 #include "mac/machine/machine.h"
-#include "tests/mac-registry/macctl.h"
+#include "tests/support/macctl.h"
 
 using namespace testing;
 using mac::control::TestMachine;

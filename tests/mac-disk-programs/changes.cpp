@@ -8,7 +8,7 @@
 #include <thread>
 
 #include "mac/disks/layout.h"
-#include "programs.h"
+#include "tests/support/programs.h"
 
 using namespace testing;
 using mac::control::TestMachine;

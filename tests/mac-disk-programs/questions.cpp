@@ -6,7 +6,7 @@
 
 #include "mac/disks.h"
 #include "mac/disks/layout.h"
-#include "programs.h"
+#include "tests/support/programs.h"
 
 using namespace testing;
 using mac::control::TestMachine;

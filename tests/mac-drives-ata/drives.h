@@ -11,6 +11,7 @@
 #include "mac/control/control.h"
 #include "mac/drives/bytes.h"
 #include "mac/drives/drive.h"
+#include "tests/support/pages.h"
 
 namespace mac::drives {
 
@@ -90,20 +91,6 @@ class TestDrive {
   }
   control::TestMachine mac_;
 };
-
-// A page with pieces at their places.
-inline Bytes Page(std::initializer_list<std::pair<std::size_t, Bytes>> pieces,
-                  std::size_t length = 512) {
-  Bytes page(length);
-  for (const auto& [at, bytes] : pieces) std::copy(bytes.begin(), bytes.end(), page.begin() + at);
-  return page;
-}
-
-inline Bytes Text(const std::string& text, std::size_t length = 0) {
-  Bytes bytes(text.begin(), text.end());
-  bytes.resize(std::max(length, bytes.size()));
-  return bytes;
-}
 
 inline Bytes Part(const Bytes& bytes, std::size_t from, std::size_t to) {
   return Bytes(bytes.begin() + from, bytes.begin() + to);

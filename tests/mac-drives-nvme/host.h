@@ -14,6 +14,7 @@
 #include "mac/drives/drive.h"
 #include "mac/drives/tcg_tables.h"
 #include "mac/drives/tcg_tokens.h"
+#include "tests/support/pages.h"
 
 namespace host {
 
@@ -26,18 +27,6 @@ inline Bytes operator""_b(const char* digits, std::size_t length) {
   Bytes bytes;
   for (std::size_t i = 0; i + 1 < length; i += 2)
     bytes.push_back(static_cast<std::uint8_t>(std::stoi(std::string(digits + i, 2), nullptr, 16)));
-  return bytes;
-}
-
-inline Bytes Page(std::size_t length, std::initializer_list<std::pair<std::size_t, Bytes>> parts) {
-  Bytes page(length);
-  for (const auto& [at, part] : parts) std::copy(part.begin(), part.end(), page.begin() + at);
-  return page;
-}
-
-inline Bytes Text(const std::string& text, std::size_t length = 0) {
-  Bytes bytes(text.begin(), text.end());
-  if (length) bytes.resize(length);
   return bytes;
 }
 

@@ -74,7 +74,7 @@ TEST(Nvme, RefusesWhatItDoesNotKnow) {
 
 TEST(Nvme, ProvesThatItIsGenuineOncePerChallenge) {
   control::TestMachine mac({kDrive});
-  Bytes challenge = Page(512, {{32, Bytes(32, 0x11)}}), first(512), second(512), again(512);
+  Bytes challenge = Page({{32, Bytes(32, 0x11)}}), first(512), second(512), again(512);
   ASSERT_EQ(Nvme(kDrive, {0x81, 0xFE000300, 512}, challenge, 1), "0/00");
   EXPECT_EQ(Nvme(kDrive, {0x82, 0xFE000300, 512}, first, 2), "0/00");
   EXPECT_EQ(Nvme(kDrive, {0x82, 0xFE000300, 512}, again, 2), "0/02");

@@ -41,25 +41,25 @@ TEST(Tokens, TakeAnyLengthAndRefuseWhatBreaksOff) {
 
 TEST(Tcg, AnswersASessionStartByteForByte) {
   control::TestMachine mac({kDrive});
-  const Bytes nothing = Page(512, {{4, "1001"_b}});
-  Bytes start = Page(512, {{4, "1001"_b},
-                           {16, "0000004C"_b},
-                           {40, "00000034"_b},
-                           {52, "0000002F"_b},  // no length that fits the others
-                           {56, "F8A800000000000000FFA8000000000000FF02"_b},
-                           {75, "F08169A8000002050000000101F1F9F0000000F1"_b}});
+  const Bytes nothing = Page({{4, "1001"_b}});
+  Bytes start = Page({{4, "1001"_b},
+                      {16, "0000004C"_b},
+                      {40, "00000034"_b},
+                      {52, "0000002F"_b},  // no length that fits the others
+                      {56, "F8A800000000000000FFA8000000000000FF02"_b},
+                      {75, "F08169A8000002050000000101F1F9F0000000F1"_b}});
   ASSERT_EQ(SecurityOut(kDrive, 1, 0x1001, start), "good");
   EXPECT_EQ(SecurityIn(kDrive, 1, 0x1001, 512).data, nothing);
 
   start[55] = 0x27;
   ASSERT_EQ(SecurityOut(kDrive, 1, 0x1001, start), "good");
   EXPECT_EQ(SecurityIn(kDrive, 1, 0x1001, 512).data,
-            Page(512, {{4, "1001"_b},
-                       {16, "00000048"_b},
-                       {40, "00000030"_b},
-                       {52, "00000022"_b},
-                       {56, "F8A800000000000000FFA8000000000000FF03"_b},
-                       {75, "F081698400001001F1F9F0000000F1"_b}}));
+            Page({{4, "1001"_b},
+                  {16, "00000048"_b},
+                  {40, "00000030"_b},
+                  {52, "00000022"_b},
+                  {56, "F8A800000000000000FFA8000000000000FF03"_b},
+                  {75, "F081698400001001F1F9F0000000F1"_b}}));
   EXPECT_EQ(SecurityIn(kDrive, 1, 0x1001, 512).data, nothing);  // handed out once
 }
 
@@ -116,7 +116,7 @@ TEST(Tcg, ForgottenSessionKeepsTheDriveBusyUntilTheStackReset) {
   EXPECT_EQ(next.Start(kLockingSp), 3);
   EXPECT_EQ(SecurityOut(kDrive, 2, 0x1001, "1001000000000002"_b), "good");
   EXPECT_EQ(SecurityIn(kDrive, 2, 0x1001, 512).data,
-            Page(512, {{0, "1001"_b}, {4, "00000002"_b}, {10, "0004"_b}}));
+            Page({{0, "1001"_b}, {4, "00000002"_b}, {10, "0004"_b}}));
   EXPECT_EQ(next.Start(kLockingSp), 0);
   EXPECT_EQ(killed.Exchange("\xFA"), "");  // its numbers are those of no session
 }

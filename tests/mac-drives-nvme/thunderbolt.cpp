@@ -89,7 +89,7 @@ Bytes Cipher(const std::vector<std::string>& passwords, const Bytes& key = In(0x
 }
 
 Bytes Request(std::uint8_t what, std::size_t at, const Bytes& field) {
-  return Page(512, {{0, {what}}, {at, field}});
+  return Page({{0, {what}}, {at, field}});
 }
 
 void Pass() { control::AdvanceClock(std::chrono::seconds(3)); }
@@ -101,7 +101,7 @@ TEST(Thunderbolt, PasswordLastsFromSetUpToRemoval) {
   control::Run({"drive", kDrive, "mode=1"});
   EXPECT_EQ(Out(0x0000, Request(1, 16, Text("Blue"))), "0/00");
   EXPECT_EQ(Mode(), 2);
-  EXPECT_EQ(In(0x0001), Page(512, {{16, Text("Blue")}}));
+  EXPECT_EQ(In(0x0001), Page({{16, Text("Blue")}}));
   EXPECT_EQ(Out(0x0000, Request(2, 16, Cipher({""}))), "1/82");
   EXPECT_EQ(Out(0x0000, Request(2, 16, Cipher({"first"}))), "0/00");
   EXPECT_EQ(Out(0x0002, Request(5, 16, Cipher({"wrong", "second"}))), "1/82");
@@ -120,11 +120,11 @@ TEST(Thunderbolt, PasswordLastsFromSetUpToRemoval) {
   EXPECT_EQ(Out(0x0006, Request(0, 32, Cipher({"second"}))), "0/00");
   EXPECT_EQ(Mode(), 3);
   const Bytes cipher = Cipher({"second"});
-  EXPECT_EQ(Out(0x0002, Page(512, {{0, {9}}, {16, Text("Green")}, {160, cipher}})), "0/00");
+  EXPECT_EQ(Out(0x0002, Page({{0, {9}}, {16, Text("Green")}, {160, cipher}})), "0/00");
   EXPECT_EQ(Out(0x0002, Request(6, 16, cipher)), "1/82");  // its challenge is used up
   EXPECT_EQ(Out(0x0002, Request(6, 16, Cipher({"second"}))), "0/00");
   EXPECT_EQ(Mode(), 2);
-  EXPECT_EQ(In(0x0001), Page(512, {{16, Text("Green")}}));
+  EXPECT_EQ(In(0x0001), Page({{16, Text("Green")}}));
 }
 
 TEST(Thunderbolt, FactoryResetNeedsTheSerialAndTheNewestNumber) {
@@ -133,7 +133,7 @@ TEST(Thunderbolt, FactoryResetNeedsTheSerialAndTheNewestNumber) {
   const Bytes state = In(0x000A), serial(&state[52], &state[72]);
   const Bytes old = In(0x0009), number = In(0x0009);
   const auto reset = [&](const Bytes& random) {
-    return Out(0x0008, Page(512, {{0, {2}}, {16, serial}, {64, Bytes(&random[0], &random[8])}}));
+    return Out(0x0008, Page({{0, {2}}, {16, serial}, {64, Bytes(&random[0], &random[8])}}));
   };
   EXPECT_EQ(reset(old), "1/82");
   EXPECT_EQ(reset(number), "0/00");
@@ -143,7 +143,7 @@ TEST(Thunderbolt, FactoryResetNeedsTheSerialAndTheNewestNumber) {
 TEST(Thunderbolt, SecureAreaComesBackAsItWasWritten) {
   control::TestMachine mac({kDrive});
   const auto control = [](std::uint8_t step, std::uint8_t write) {
-    return Out(0x0003, Page(512, {{0, {step}}, {16, {1}}, {32, {write}}, {48, Text("V1234__V")}}));
+    return Out(0x0003, Page({{0, {step}}, {16, {1}}, {32, {write}}, {48, Text("V1234__V")}}));
   };
   const auto chunk = [](std::uint8_t content, const Bytes& challenge) {
     const Bytes digest = drives::AreaDigest(Bytes(&challenge[0], &challenge[32]));

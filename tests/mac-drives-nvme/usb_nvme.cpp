@@ -163,8 +163,8 @@ TEST(UsbNvme, EraseTakesAllUserDataButNotFromALockedDrive) {
 
 TEST(UsbNvme, TakesASecureAreaWhileThereIsNoPassword) {
   control::TestMachine mac({kDrive});
-  const Bytes begin = Page(512, {{0, "01"_b}, {16, "01"_b}, {32, "01"_b}});
-  const Bytes finish = Page(512, {{0, "03"_b}, {48, "5600000009010256"_b}});
+  const Bytes begin = Page({{0, "01"_b}, {16, "01"_b}, {32, "01"_b}});
+  const Bytes finish = Page({{0, "03"_b}, {48, "5600000009010256"_b}});
   const auto control = [](const Bytes& page) { return SecurityOut(kDrive, 0xFD, 3, page); };
   const auto stored = [] {
     Tcg tcg(kDrive);
@@ -176,11 +176,11 @@ TEST(UsbNvme, TakesASecureAreaWhileThereIsNoPassword) {
   EXPECT_EQ(SecurityOut(kDrive, 0xFD, 4, Bytes(32768)), "5/24/00");
   ASSERT_EQ(control(begin), "good");
   for (int chunk = 0; chunk < 32; ++chunk) {
-    EXPECT_EQ(control(Page(512, {{0, "02"_b}})), "5/24/00");
+    EXPECT_EQ(control(Page({{0, "02"_b}})), "5/24/00");
     ASSERT_EQ(SecurityOut(kDrive, 0xFD, 4, Bytes(32768, 0xAB)), "good");
   }
   EXPECT_EQ(SecurityOut(kDrive, 0xFD, 4, Bytes(32768)), "5/24/00");
-  ASSERT_EQ(control(Page(512, {{0, "02"_b}})), "good");
+  ASSERT_EQ(control(Page({{0, "02"_b}})), "good");
   EXPECT_EQ(stored(), std::string(9, '\0'));
   ASSERT_EQ(control(finish), "good");
   EXPECT_EQ(stored(), std::string("\x01V\0\0\0\x09\x01\x02V", 9));

@@ -2,16 +2,15 @@
 
 #include "mac/host.h"
 
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
 
 #include <thread>
 
 #include "mac/control/control.h"
 #include "mac/drives/firmware.h"
-#include "mac/machine/files.h"
 #include "mac/network.h"
 #include "mac/process.h"
+#include "tests/mac-host/listener.h"
 
 TEST(Host, NumbersAreReadWithTheirOwnWidth) {
   mac::control::TestMachine machine;
@@ -55,19 +54,11 @@ TEST(Host, DevicesAndMissingOnes) {
 namespace {
 
 // Answers one request with this text.
-class Server {
+class Server : public Listener {
  public:
-  explicit Server(std::string answer) : socket_(socket(AF_INET, SOCK_STREAM, 0)) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t length = sizeof address;
-    bind(socket_.Number(), reinterpret_cast<sockaddr*>(&address), length);
-    listen(socket_.Number(), 1);
-    getsockname(socket_.Number(), reinterpret_cast<sockaddr*>(&address), &length);
-    port = std::to_string(ntohs(address.sin_port));
+  explicit Server(const std::string& answer) {
     thread_ = std::thread([this, answer] {
-      mac::machine::Descriptor client(accept(socket_.Number(), nullptr, nullptr));
+      const mac::machine::Descriptor client = Accept();
       char text[4096];
       request.assign(text, size_t(recv(client.Number(), text, sizeof text, 0)));
       send(client.Number(), answer.data(), answer.size(), 0);
@@ -75,10 +66,9 @@ class Server {
   }
   ~Server() { thread_.join(); }
 
-  std::string port, request;
+  std::string request;
 
  private:
-  mac::machine::Descriptor socket_;
   std::thread thread_;
 };
 

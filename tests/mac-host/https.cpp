@@ -1,11 +1,9 @@
 // Asking for a file's length over https. Trusted are the .crt files beside the product's libraries.
 
-#include <arpa/inet.h>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <openssl/ssl.h>
-#include <sys/socket.h>
 
 #include <filesystem>
 #include <thread>
@@ -14,15 +12,16 @@
 #include "mac/network.h"
 #include "mac/process.h"
 #include "mac/process/spawn.h"
+#include "tests/mac-host/listener.h"
 
 namespace {
 
 constexpr char kHost[] = "files.orvenda.example";
 
 // Its certificate is trusted while it lives.
-class SecureServer {
+class SecureServer : public Listener {
  public:
-  explicit SecureServer(bool breaksOff) : socket_(socket(AF_INET, SOCK_STREAM, 0)) {
+  explicit SecureServer(bool breaksOff) {
     Dl_info library{};
     dladdr(reinterpret_cast<void*>(&mac::expectedContentLength), &library);
     certificate_ = std::filesystem::path(library.dli_fname)
@@ -32,14 +31,6 @@ class SecureServer {
         "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 2 -subj "
         "/CN=" +
         std::string(kHost) + " -keyout '" + key_ + "' -out '" + certificate_ + "' 2>&1");
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t length = sizeof address;
-    bind(socket_.Number(), reinterpret_cast<sockaddr*>(&address), length);
-    listen(socket_.Number(), 1);
-    getsockname(socket_.Number(), reinterpret_cast<sockaddr*>(&address), &length);
-    port = std::to_string(ntohs(address.sin_port));
     mac::process::SignalsHeld held;  // a client that refuses the certificate leaves in the middle
     thread_ = std::thread([this, breaksOff] { Serve(breaksOff); });
   }
@@ -48,15 +39,13 @@ class SecureServer {
     std::filesystem::remove(certificate_);
   }
 
-  std::string port;
-
  private:
   void Serve(bool breaksOff) {
     SSL_CTX* context = SSL_CTX_new(TLS_server_method());
     SSL_CTX_use_certificate_file(context, certificate_.c_str(), SSL_FILETYPE_PEM);
     SSL_CTX_use_PrivateKey_file(context, key_.c_str(), SSL_FILETYPE_PEM);
     SSL* session = SSL_new(context);
-    mac::machine::Descriptor client(accept(socket_.Number(), nullptr, nullptr));
+    mac::machine::Descriptor client = Accept();
     SSL_set_fd(session, client.Number());
     if (breaksOff) {  // once it has answered the client's greeting
       char greeting;
@@ -74,7 +63,6 @@ class SecureServer {
     SSL_CTX_free(context);
   }
 
-  mac::machine::Descriptor socket_;
   std::string certificate_, key_;
   std::thread thread_;
 };

@@ -1,5 +1,7 @@
 // The system's programs, started as the product starts them.
 
+#include "tests/support/programs.h"
+
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -8,26 +10,6 @@
 #include "mac/control/control.h"
 #include "mac/host.h"
 #include "mac/machine/machine.h"
-#include "mac/process.h"
-
-namespace {
-
-struct Result {
-  int status;
-  std::string output;
-};
-
-Result Started(const std::string& program, const std::vector<std::string>& arguments) {
-  mac::NSTask task;
-  task.launchPath = program;
-  task.arguments = arguments;
-  task.captureError = true;
-  if (!task.launch()) return {-1, task.launchError()};
-  task.waitUntilExit();
-  return {task.terminationStatus(), task.output()};
-}
-
-}  // namespace
 
 TEST(SystemPrograms, PrintWhatCallersRead) {
   mac::control::TestMachine machine;
@@ -50,7 +32,7 @@ TEST(SystemPrograms, PrintWhatCallersRead) {
       {"pgrep", {"-q", "OrvendaTalveron"}, 127, ""},
   };
   for (const auto& expected : kCases) {
-    Result result = Started(expected.program, expected.arguments);
+    Ended result = Started(expected.program, expected.arguments);
     EXPECT_EQ(result.status, expected.status) << expected.program;
     EXPECT_EQ(result.output, expected.output) << expected.program;
   }

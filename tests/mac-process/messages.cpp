@@ -13,34 +13,12 @@
 #include "mac/message_port.h"
 #include "mac/notifications.h"
 #include "mac/process.h"
+#include "tests/support/run_loop.h"
 
 using namespace std::chrono_literals;
 using mac::CFMessagePortRef;
 
 namespace {
-
-// A run loop on a thread of its own, for ports that answer.
-class Loop {
- public:
-  explicit Loop(const mac::CFRunLoopSourceRef& source) {
-    thread_ = std::thread([&, source] {
-      loop_ = mac::CFRunLoopGetCurrent();
-      mac::CFRunLoopAddSource(mac::CFRunLoopGetCurrent(), source);
-      ready_ = true;
-      mac::CFRunLoopRun();
-    });
-    while (!ready_) std::this_thread::yield();
-  }
-  ~Loop() {
-    mac::CFRunLoopStop(loop_);
-    thread_.join();
-  }
-
- private:
-  std::atomic<bool> ready_ = false;
-  mac::CFRunLoopRef loop_;
-  std::thread thread_;
-};
 
 int Ask(const CFMessagePortRef& port, const std::string& data, std::optional<std::string>* reply,
         std::chrono::milliseconds limit = 30s) {

@@ -9,11 +9,11 @@
 #include <filesystem>
 #include <fstream>
 
-#include "loop.h"
 #include "mac/disks/arrivals.h"
 #include "mac/disks/layout.h"
 #include "mac/machine/machine.h"
-#include "macctl.h"
+#include "tests/support/macctl.h"
+#include "tests/support/run_loop.h"
 
 using namespace testing;
 using mac::control::TestMachine;

@@ -8,7 +8,7 @@
 
 #include "mac/machine/machine.h"
 #include "mac/registry.h"
-#include "macctl.h"
+#include "tests/support/macctl.h"
 
 using namespace testing;
 using namespace mac::disks;

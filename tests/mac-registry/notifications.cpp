@@ -1,9 +1,9 @@
 // Notices of devices that come and go.
 #include <gmock/gmock.h>
 
-#include "loop.h"
 #include "mac/registry.h"
-#include "macctl.h"
+#include "tests/support/macctl.h"
+#include "tests/support/run_loop.h"
 
 using namespace testing;
 using mac::control::TestMachine;

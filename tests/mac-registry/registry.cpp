@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "mac/disks/arrivals.h"
-#include "macctl.h"
+#include "tests/support/macctl.h"
 
 using namespace testing;
 using mac::control::TestMachine;

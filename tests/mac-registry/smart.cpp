@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "mac/machine/copy.h"
-#include "macctl.h"
+#include "tests/support/macctl.h"
 
 namespace {
 

@@ -5,12 +5,12 @@
 
 #include <map>
 
-#include "loop.h"
 #include "mac/disks.h"
 #include "mac/disks/layout.h"
 #include "mac/machine/machine.h"
 #include "mac/registry.h"
-#include "macctl.h"
+#include "tests/support/macctl.h"
+#include "tests/support/run_loop.h"
 
 namespace {
 

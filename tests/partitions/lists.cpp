@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "Dev/Foun/texts.h"
-#include "tests/mac-disk-programs/programs.h"
 #include "tests/platform/objects.h"
+#include "tests/support/programs.h"
 
 using mac::control::TestMachine;
 using testing::ElementsAre;

@@ -3,9 +3,9 @@
 #pragma once
 
 #include "mac/disks/layout.h"
-#include "tests/mac-disk-programs/programs.h"
 #include "tests/partitions/machine_layout.h"
 #include "tests/platform/objects.h"
+#include "tests/support/programs.h"
 
 constexpr uint64_t kMiB = 1 << 20, kWhole = 8192 * kMiB;
 constexpr int kDisk = 2;

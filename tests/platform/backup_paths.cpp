@@ -5,8 +5,8 @@
 #include <fstream>
 
 #include "Dev/Foun/texts.h"
-#include "tests/mac-disk-programs/programs.h"
 #include "tests/platform/objects.h"
+#include "tests/support/programs.h"
 
 using ghc::filesystem::path;
 using mac::control::TestMachine;

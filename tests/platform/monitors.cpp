@@ -7,9 +7,9 @@
 
 #include "mac/host.h"
 #include "mac/process.h"
-#include "tests/mac-registry/macctl.h"
 #include "tests/platform/objects.h"
 #include "tests/support/log_records.h"
+#include "tests/support/macctl.h"
 
 namespace fs = std::filesystem;
 

@@ -6,9 +6,9 @@
 
 #include "mac/clock.h"
 #include "mac/disks.h"
-#include "tests/mac-disk-programs/programs.h"
 #include "tests/platform/objects.h"
 #include "tests/support/log_records.h"
+#include "tests/support/programs.h"
 
 using mac::control::TestMachine;
 using testing::Contains;

@@ -7,7 +7,7 @@
 #include "mac/authorization.h"
 #include "mac/process.h"
 #include "mac/property_list.h"
-#include "tests/mac-registry/macctl.h"
+#include "tests/support/macctl.h"
 
 struct Ended {
   int status;

@@ -1,4 +1,4 @@
-// A run loop on a thread of its own, for callbacks of registry and disks.
+// A run loop on a thread of its own, for callbacks.
 #pragma once
 
 #include <condition_variable>
@@ -11,13 +11,14 @@
 
 class Loop {
  public:
-  Loop() {
+  explicit Loop(const mac::CFRunLoopSourceRef& source = nullptr) {
     std::promise<mac::CFRunLoopRef> made;
     thread_ = std::thread([&made] {
       made.set_value(mac::CFRunLoopGetCurrent());
       mac::CFRunLoopRun();
     });
     loop_ = made.get_future().get();
+    mac::CFRunLoopAddSource(loop_, source);
   }
   ~Loop() {
     mac::CFRunLoopStop(loop_);
