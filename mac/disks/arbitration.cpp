@@ -115,7 +115,7 @@ DADiskRef DiskOf(const Entry* entry) {
 }
 
 // What is there and what comes later meet without a gap: both are read in one transaction.
-void Session::Register(const char* kind, const Value& match, Callback callback) {
+void Session::Register(const char* kind, const Value& match, Callback callback) try {
   const bool appearing = std::string(kind) == "appear";
   std::vector<DADiskRef> present;
   machine::Read([&](machine::Database&) {
@@ -140,6 +140,8 @@ void Session::Register(const char* kind, const Value& match, Callback callback) 
     std::lock_guard lock(mutex_);
     listeners_.push_back(std::move(listener));
   });
+} catch (const std::exception& error) {
+  machine::Log(std::string("nobody will hear of disks: ") + error.what());
 }
 
 const Entry* Live(const disks::PicturePtr& now, const DADiskRef& disk) {
@@ -148,16 +150,7 @@ const Entry* Live(const disks::PicturePtr& now, const DADiskRef& disk) {
 }
 
 const machine::Work kUnmount("unmount", [](const Value& uuids) {
-  std::vector<std::string> free;
-  const disks::OpenFiles files;
-  disks::PicturePtr now = disks::Now();
-  for (const Value& uuid : uuids.items()) {
-    const Entry* disk = now->MediumOf(uuid.asString());
-    if (!disk || disk->medium->MountPoint().empty()) continue;
-    if (Fault("volume.unmount", {disk->medium->name})) continue;
-    if (!files.On(*disk->medium->volume)) free.push_back(uuid.asString());
-  }
-  disks::UnmountVolumes(free);
+  disks::UnmountVolumes(machine::ToTexts(uuids));
 });
 
 }  // namespace
@@ -214,10 +207,13 @@ void DADiskUnmount(const DADiskRef& disk, bool whole) try {
   disks::PicturePtr now = disks::Now();
   const Entry* live = Live(now, disk);
   if (!live) return;
+  const disks::OpenFiles files;  // now, since others wait while due work runs
   Value uuids = Value::array();
   for (const Entry* other : now->Media()) {
+    const disks::Medium& medium = *other->medium;
     const bool meant = whole ? other->drive == live->drive : other == live;
-    if (meant && !other->medium->MountPoint().empty()) uuids.add(other->medium->volume->uuid);
+    if (!meant || medium.MountPoint().empty() || files.On(*medium.volume)) continue;
+    if (!Fault("volume.unmount", {medium.name})) uuids.add(medium.volume->uuid);
   }
   machine::Later(machine::Milliseconds(50), "unmount", uuids);
 } catch (const std::exception& error) {  // it was asked for, and does not happen

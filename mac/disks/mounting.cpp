@@ -102,7 +102,9 @@ bool MountVolume(const Entry& disk) {
 
 void UnmountVolumes(const std::vector<std::string>& uuids) {
   Edit([&](State& state) {
-    for (const std::string& uuid : uuids) state.Volume(uuid)->mount.clear();
+    for (const std::string& uuid : uuids) {
+      if (VolumeRow* volume = state.Volume(uuid)) volume->mount.clear();
+    }
   });
 }
 

@@ -15,7 +15,7 @@ void MountByItself(const std::string& drive, const State* before = nullptr);
 
 // Nothing when it is mounted. False: refused, or there is no place for it.
 bool MountVolume(const Entry& disk);
-void UnmountVolumes(const std::vector<std::string>& uuids);
+void UnmountVolumes(const std::vector<std::string>& uuids);  // those that are still there
 
 // Files and working folders of all processes at this moment, as far as they lie on volumes.
 class OpenFiles {

@@ -57,7 +57,7 @@ std::int64_t lseek(int descriptor, std::int64_t offset) {
   return found->second.offset = offset;
 }
 
-std::int64_t read(int descriptor, void* buffer, std::size_t length) {
+std::int64_t read(int descriptor, void* buffer, std::size_t length) try {
   OpenNode node;
   {
     std::lock_guard lock(mutex);
@@ -76,6 +76,8 @@ std::int64_t read(int descriptor, void* buffer, std::size_t length) {
   auto found = nodes.find(descriptor);
   if (found != nodes.end()) found->second.offset = node.offset + got;
   return got;
+} catch (const std::exception&) {
+  return Fail(EIO);
 }
 
 int close(int descriptor) {

@@ -270,7 +270,9 @@ Picture Assemble(State state, std::vector<Node> nodes, const Rows& rows) {
 
 PicturePtr Now() {
   static auto& copy = *new machine::Copy<PicturePtr>(DrawIfMoved);
-  return *copy.Get();
+  static const auto& nothing = *new PicturePtr(std::make_shared<const Picture>());
+  const PicturePtr now = *copy.Get();
+  return now ? now : nothing;
 }
 
 const Entry* Picture::ById(std::uint64_t id) const {
@@ -345,7 +347,7 @@ void Edit(const std::function<void(State&)>& edit) {
   });
 }
 
-PastEntry Past(std::uint64_t id) {
+PastEntry Past(std::uint64_t id) try {
   PastEntry past;
   machine::ReadAsItStands([&](Database& database) {
     auto rows =
@@ -354,6 +356,8 @@ PastEntry Past(std::uint64_t id) {
     past = {id, rows[0][0].asString(), rows[0][1].asString(), FromJson(rows[0][2].asString())};
   });
   return past;
+} catch (const std::exception&) {
+  return {};
 }
 
 void ChangeProperty(std::uint64_t entry, const std::string& key, const Value& value) {

@@ -6,7 +6,9 @@
 #include <mutex>
 
 #include "mac/machine/database.h"
+#include "mac/machine/log.h"
 #include "mac/machine/machine.h"
+#include "mac/machine/transaction.h"
 
 namespace mac::machine {
 
@@ -32,7 +34,21 @@ class Copy {
     return AsItStands();
   }
 
+  // When the state cannot be read: as it was last seen, or nothing. Not so in a transaction, which
+  // must not go on from there.
   std::shared_ptr<const Content> AsItStands() {
+    try {
+      return Present();
+    } catch (const std::exception& error) {
+      if (InTransaction()) throw;
+      Log(std::string("the machine cannot be read: ") + error.what());
+    }
+    std::lock_guard lock(mutex_);
+    return content_ ? content_ : std::make_shared<const Content>();
+  }
+
+ private:
+  std::shared_ptr<const Content> Present() {
     Mark mark = CurrentMark();
     {
       std::lock_guard lock(mutex_);
@@ -49,7 +65,6 @@ class Copy {
     return content;
   }
 
- private:
   const std::function<Content(Database&)> read_;
   std::mutex mutex_;
   std::shared_ptr<const Content> content_;

@@ -66,14 +66,17 @@ Value Column(sqlite3_stmt* statement, int place) {
 
 Connection::Connection(const std::string& path) {
   int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
-  if (sqlite3_open_v2(path.c_str(), &database_, flags, nullptr) != SQLITE_OK) Fail(path);
-  sqlite3_busy_handler(database_, WaitForOthers, nullptr);
-  sqlite3_db_config(database_, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
+  sqlite3* opened = nullptr;
+  const int result = sqlite3_open_v2(path.c_str(), &opened, flags, nullptr);
+  database_.reset(opened);
+  if (result != SQLITE_OK) Fail(path);
+  sqlite3_busy_handler(database_.get(), WaitForOthers, nullptr);
+  sqlite3_db_config(database_.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
   Script(
       "PRAGMA synchronous=OFF; PRAGMA journal_mode=WAL; PRAGMA temp_store=MEMORY;"
       "SELECT count(*) FROM sqlite_schema");
   sqlite3_file* file = nullptr;
-  sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  sqlite3_file_control(database_.get(), "main", SQLITE_FCNTL_FILE_POINTER, &file);
   void volatile* region = nullptr;
   if (file->pMethods->xShmMap(file, 0, kLogRegion, 0, &region) != SQLITE_OK || !region) Fail(path);
   head_ = static_cast<const volatile std::uint64_t*>(region);
@@ -81,8 +84,9 @@ Connection::Connection(const std::string& path) {
 
 Connection::~Connection() {
   for (auto& [sql, statement] : statements_) sqlite3_finalize(statement);
-  sqlite3_close(database_);
 }
+
+void Connection::Closing::operator()(sqlite3* database) const { sqlite3_close(database); }
 
 std::vector<Row> Connection::Run(const std::string& sql, const Row& parameters) {
   std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> statement(Prepared(sql), sqlite3_reset);
@@ -102,7 +106,7 @@ std::vector<Row> Connection::Run(const std::string& sql, const Row& parameters) 
 }
 
 void Connection::Script(const std::string& sql) {
-  if (sqlite3_exec(database_, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) Fail(sql);
+  if (sqlite3_exec(database_.get(), sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) Fail(sql);
 }
 
 Head Connection::CurrentHead() const {
@@ -111,7 +115,7 @@ Head Connection::CurrentHead() const {
   return head;
 }
 
-std::int64_t Connection::Writes() const { return sqlite3_total_changes64(database_); }
+std::int64_t Connection::Writes() const { return sqlite3_total_changes64(database_.get()); }
 
 sqlite3_stmt* Connection::Prepared(const std::string& sql) {
   if (auto found = statements_.find(sql); found != statements_.end()) {
@@ -123,12 +127,13 @@ sqlite3_stmt* Connection::Prepared(const std::string& sql) {
     statements_.clear();
   }
   sqlite3_stmt* statement = nullptr;
-  if (sqlite3_prepare_v2(database_, sql.c_str(), -1, &statement, nullptr) != SQLITE_OK) Fail(sql);
+  if (sqlite3_prepare_v2(database_.get(), sql.c_str(), -1, &statement, nullptr) != SQLITE_OK)
+    Fail(sql);
   return statements_[sql] = statement;
 }
 
 void Connection::Fail(const std::string& sql) const {
-  throw std::runtime_error(std::string(sqlite3_errmsg(database_)) + ": " + sql);
+  throw std::runtime_error(std::string(sqlite3_errmsg(database_.get())) + ": " + sql);
 }
 
 }  // namespace mac::machine

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <unordered_map>
@@ -35,7 +36,10 @@ class Connection {
   sqlite3_stmt* Prepared(const std::string& sql);
   [[noreturn]] void Fail(const std::string& sql) const;
 
-  sqlite3* database_ = nullptr;
+  struct Closing {
+    void operator()(sqlite3*) const;
+  };
+  std::unique_ptr<sqlite3, Closing> database_;
   const volatile std::uint64_t* head_ = nullptr;
   std::unordered_map<std::string, sqlite3_stmt*> statements_;
 };

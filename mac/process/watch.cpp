@@ -4,11 +4,14 @@
 #include <sys/epoll.h>
 #include <sys/syscall.h>
 
+#include <map>
 #include <memory>
+#include <mutex>
 #include <thread>
 
 #include "mac/bundle.h"
 #include "mac/machine/machine.h"
+#include "mac/machine/source.h"
 #include "mac/process.h"
 #include "mac/process/spawn.h"
 #include "mac/process/table.h"
@@ -27,34 +30,44 @@ class ExitWatcher {
     std::thread([this] { Serve(); }).detach();
   }
 
-  bool Add(Descriptor end, CFRunLoopSourceRef source, std::function<void()> ended) {
-    int number = end.Number();
-    auto watch =
-        std::make_unique<Watch>(Watch{std::move(end), std::move(source), std::move(ended)});
+  bool Add(Descriptor end, const CFRunLoopSourceRef& source, std::function<void()> ended) {
+    std::lock_guard lock(mutex_);
     epoll_event event{};
-    event.events = EPOLLIN | EPOLLONESHOT;
-    event.data.ptr = watch.get();
-    if (epoll_ctl(events_.Number(), EPOLL_CTL_ADD, number, &event) != 0) return false;
-    watch.release();  // the thread's, from the process's end on
+    event.events = EPOLLIN;
+    event.data.u64 = ++last_;
+    if (epoll_ctl(events_.Number(), EPOLL_CTL_ADD, end.Number(), &event) != 0) return false;
+    watches_.emplace(last_, Watch{std::move(end), source, std::move(ended)});
+    AtEndOf(source, [this, number = last_] { Take(number); });
     return true;
   }
 
  private:
   struct Watch {
     Descriptor end;
-    CFRunLoopSourceRef source;
+    std::weak_ptr<CFRunLoopSource> source;
     std::function<void()> ended;
   };
+
+  // Whoever takes a watch ends it: its descriptor is closed.
+  std::optional<Watch> Take(std::uint64_t number) {
+    std::lock_guard lock(mutex_);
+    auto found = watches_.extract(number);
+    return found ? std::optional(std::move(found.mapped())) : std::nullopt;
+  }
 
   void Serve() {
     while (true) {
       epoll_event event{};
       if (epoll_wait(events_.Number(), &event, 1, -1) < 1) continue;
-      std::unique_ptr<Watch> watch(static_cast<Watch*>(event.data.ptr));
-      CFRunLoopSourcePerform(watch->source, std::move(watch->ended));
+      if (auto watch = Take(event.data.u64)) {
+        CFRunLoopSourcePerform(watch->source.lock(), std::move(watch->ended));
+      }
     }
   }
 
+  std::mutex mutex_;
+  std::map<std::uint64_t, Watch> watches_;
+  std::uint64_t last_ = 0;
   Descriptor events_{epoll_create1(EPOLL_CLOEXEC)};
 };
 

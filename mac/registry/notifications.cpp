@@ -185,7 +185,7 @@ CFRunLoopSourceRef IONotificationPortGetRunLoopSource(const IONotificationPortRe
 IOReturn IOServiceAddMatchingNotification(const IONotificationPortRef& port,
                                           const std::string& type, const Value& matching,
                                           std::function<void(io_iterator_t&)> callback,
-                                          io_iterator_t& found) {
+                                          io_iterator_t& found) try {
   const bool publish = type == kIOPublishNotification;
   if (!port || !matching.exists() || (!publish && type != kIOTerminatedNotification)) {
     return kIOReturnBadArgument;
@@ -195,6 +195,8 @@ IOReturn IOServiceAddMatchingNotification(const IONotificationPortRef& port,
               ->port->Register(publish, matching, std::move(callback))
               ->Iterator();
   return kIOReturnSuccess;
+} catch (const std::exception&) {
+  return kIOReturnError;
 }
 
 }  // namespace mac

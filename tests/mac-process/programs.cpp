@@ -209,6 +209,19 @@ TEST(ProcessTable, EndOfAProcessIsHeardOnce) {
             mac::ExitWatch::kNoSuchProcess);
 }
 
+TEST(ProcessTable, AWatchEndsWithItsSource) {
+  mac::control::TestMachine machine;
+  auto files = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+  };
+  mac::CFRunLoopSourceRef source;
+  mac::WatchProcessExit(
+      mac::control::AddProcess("first", "/x/program"), [] {}, &source);
+  const auto open = files();
+  mac::CFRunLoopSourceInvalidate(source);
+  EXPECT_EQ(files(), open - 1);
+}
+
 TEST(Script, RunsShellTextsAndPowerRequestsAndNothingElse) {
   mac::control::TestMachine machine;
   auto run = [](const char* source) { return mac::NSAppleScript(source).executeAndReturnError(); };

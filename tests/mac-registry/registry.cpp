@@ -3,7 +3,12 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+#include <fstream>
+
+#include "mac/disks.h"
 #include "mac/disks/arrivals.h"
+#include "mac/machine/pulse.h"
 #include "tests/support/macctl.h"
 
 using namespace testing;
@@ -177,6 +182,26 @@ TEST(Registry, TerminatedEntriesStillAnswer) {
   auto again = mac::IOServiceGetMatchingService(mac::IOServiceMatching("IOUSBHostDevice"));
   EXPECT_GT(mac::IORegistryEntryGetRegistryEntryID(again), id);
   EXPECT_NE(mac::IORegistryEntryCreateCFProperty(again, "bcdDevice").asInt(), 777);
+}
+
+TEST(Registry, AMachineThatCannotBeReadShowsNothing) {
+  const std::string folder = "/tmp/unreadable-" + std::to_string(getpid());
+  std::filesystem::create_directories(folder + "/log");
+  std::ofstream(folder + "/machine.db") << std::string(4096, 'x');
+  mac::machine::WritePulse(folder + "/clock");
+  setenv("MAC_MACHINE", folder.c_str(), 1);
+  EXPECT_FALSE(mac::IOServiceGetMatchingService(mac::IOServiceMatching("IOMedia")));
+  EXPECT_FALSE(mac::IORegistryEntryInPlane(Disk("disk0")));
+  EXPECT_TRUE(mac::getmntinfo().empty());
+  EXPECT_FALSE(mac::DADiskCreateFromBSDName(mac::DASessionCreate(), "disk0"));
+  mac::DARegisterDiskAppearedCallback(mac::DASessionCreate(), {}, {});
+  mac::io_iterator_t found;
+  EXPECT_EQ(mac::IOServiceAddMatchingNotification(mac::IONotificationPortCreate(),
+                                                  mac::kIOPublishNotification,
+                                                  mac::IOServiceMatching("IOMedia"), {}, found),
+            mac::kIOReturnError);
+  EXPECT_THROW(mac::machine::Set("a", 1), std::runtime_error);
+  std::filesystem::remove_all(folder);
 }
 
 TEST(Registry, FaultsHitTheClassThatTheyName) {
