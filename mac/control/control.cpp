@@ -14,8 +14,8 @@
 #include <utility>
 
 #include "mac/control/words.h"
+#include "mac/machine/core.h"
 #include "mac/machine/create.h"
-#include "mac/machine/data.h"
 #include "mac/machine/pulse.h"
 #include "mac/machine/texts.h"
 #include "mac/machine/transaction.h"
@@ -189,7 +189,7 @@ Value SetKey(const Arguments& arguments) {
   } else {
     throw std::runtime_error("set KEY VALUE");
   }
-  machine::Set(key, Typed(text, machine::FromJson(machineDefaultsText)[key]));
+  machine::Set(key, Typed(text, machine::Default(key)));
   return {};
 }
 

@@ -177,17 +177,7 @@ class Builder {
     const DrivePlan& plan = PlanOf(drive);
     auto set = [&](const char* key, Value value) { properties.set(key, std::move(value)); };
     if (name == "IOPCIDevice") {
-      const bool port = plan.road == Road::Thunderbolt && step == 0;
-      PciFace face = PciFaceOf(drive, port);
-      auto place = &drive - state_.drives.data();
-      set("pcidebug", std::to_string(place + 1) + ":" + std::to_string(step) + ":" +
-                          (disk == kSecondDisk ? "1" : "0"));
-      set("vendor-id", Value::data(LittleEndian(face.vendor)));
-      set("device-id", Value::data(LittleEndian(face.device)));
-      set("revision-id", Value::data(LittleEndian(0)));
-      set("driver-child-bundle", face.bundle);
-      set("IOPCIExpressLinkStatus", 0x43);
-      set("IOPCIExpressLinkCapabilities", 0x44);
+      PciProperties(drive, disk, step, properties);
     } else if (name == "IONVMeController") {
       set("Vendor Name", "Example");
     } else if (name == "IOUSBHostDevice") {
@@ -218,6 +208,20 @@ class Builder {
                                name == "IONVMeBlockStorageDevice" ||
                                name == "IOAHCIBlockStorageDevice";
     if (storageDevice) set("Physical Interconnect Location", interconnect);
+  }
+
+  void PciProperties(const DriveRow& drive, const std::string& disk, int step, Value& properties) {
+    const bool port = PlanOf(drive).road == Road::Thunderbolt && step == 0;
+    const PciFace face = PciFaceOf(drive, port);
+    const auto place = &drive - state_.drives.data();
+    properties.set("pcidebug", std::to_string(place + 1) + ":" + std::to_string(step) + ":" +
+                                   (disk == kSecondDisk ? "1" : "0"));
+    properties.set("vendor-id", Value::data(LittleEndian(face.vendor)));
+    properties.set("device-id", Value::data(LittleEndian(face.device)));
+    properties.set("revision-id", Value::data(LittleEndian(0)));
+    properties.set("driver-child-bundle", face.bundle);
+    properties.set("IOPCIExpressLinkStatus", 0x43);
+    properties.set("IOPCIExpressLinkCapabilities", 0x44);
   }
 
   static void UsbIds(const UsbFace& usb, Value& properties) {

@@ -67,6 +67,12 @@ std::string Key(Id object, unsigned column) {
   return key;
 }
 
+int ModeOf(const Tables& tables) {
+  if (!tables.Active()) return 0;
+  if (tables.ReadLocked()) return 4;
+  return tables.PasswordSet() ? 3 : tables.DataStore()[2];
+}
+
 Value Authorities(std::initializer_list<Id> ids) {
   std::string all;
   for (Id id : ids) all += Uid(id).bytes;
@@ -159,12 +165,6 @@ void Tables::LosePower() {
   Set(kMbr, kMbrDone, 0);
   if (Number(kRange, kReadLockEnabled)) Set(kRange, kReadLocked, 1);
   if (Number(kRange, kWriteLockEnabled)) Set(kRange, kWriteLocked, 1);
-}
-
-int ModeOf(const Tables& tables) {
-  if (!tables.Active()) return 0;
-  if (tables.ReadLocked()) return 4;
-  return tables.PasswordSet() ? 3 : tables.DataStore()[2];
 }
 
 Setup SetupOf(const Tables& tables) {

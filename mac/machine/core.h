@@ -22,5 +22,6 @@ struct Core {
   std::int64_t due = std::numeric_limits<std::int64_t>::max();  // by Uptime()
 };
 Copy<Core>& TheCore();
+const Value& Default(const std::string& key);  // defaults.json; Missing: there is none
 
 }  // namespace mac::machine

@@ -45,7 +45,6 @@ Value Setting(const std::string& key);  // Missing: set to `none`, or neither ro
 void Set(const std::string& key, const Value&);
 void Record(const std::string& kind,
             const Value& members);  // what left the Mac, kept for tests
-bool Privileged();                  // this program runs with administrator rights
 
 using Options = std::map<std::string, std::string>;  // KEY=VALUE pairs, as typed
 std::int64_t Number(const std::string& text);        // decimal, or 0x...

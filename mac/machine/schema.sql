@@ -33,16 +33,17 @@ CREATE TABLE volume (uuid TEXT PRIMARY KEY, partition INTEGER NOT NULL,         
                      mount TEXT NOT NULL, mounted INTEGER NOT NULL);                          -- order of mounting
 CREATE TABLE folder (uuid TEXT PRIMARY KEY, place TEXT NOT NULL);                             -- where it lies now
 CREATE TABLE hidden (path TEXT PRIMARY KEY) WITHOUT ROWID;
-CREATE TABLE prompt (id INTEGER PRIMARY KEY AUTOINCREMENT, authority TEXT NOT NULL, tool TEXT NOT NULL,
-                     text TEXT NOT NULL, icon TEXT NOT NULL, outcome TEXT NOT NULL);
 
 -- drive models
 CREATE TABLE model (drive TEXT PRIMARY KEY, options TEXT NOT NULL, state TEXT NOT NULL);
 
--- programs
+-- programs, and the administrator's answers to them
+CREATE TABLE prompt (id INTEGER PRIMARY KEY AUTOINCREMENT, authority TEXT NOT NULL, tool TEXT NOT NULL,
+                     text TEXT NOT NULL, icon TEXT NOT NULL, outcome TEXT NOT NULL);
 CREATE TABLE preference (user TEXT NOT NULL, program TEXT NOT NULL, key TEXT NOT NULL, value TEXT NOT NULL,
                          PRIMARY KEY (user, program, key)) WITHOUT ROWID;
 CREATE TABLE process (pid INTEGER PRIMARY KEY, started INTEGER NOT NULL, user TEXT NOT NULL,
                       path TEXT NOT NULL);                                                    -- start time by the host
-CREATE TABLE job (user TEXT NOT NULL, label TEXT NOT NULL, plist TEXT NOT NULL, pid INTEGER NOT NULL,           -- start time as above
-                  started INTEGER NOT NULL, PRIMARY KEY (user, label)) WITHOUT ROWID;
+CREATE TABLE job (user TEXT NOT NULL, label TEXT NOT NULL, plist TEXT NOT NULL,
+                  pid INTEGER NOT NULL, started INTEGER NOT NULL,                             -- as above
+                  PRIMARY KEY (user, label)) WITHOUT ROWID;

@@ -1,6 +1,5 @@
 // Keys, faults and records of the machine.
 #include <algorithm>
-#include <cstdlib>
 
 #include "mac/machine/core.h"
 #include "mac/machine/data.h"
@@ -61,11 +60,15 @@ Copy<Core>& TheCore() {
   return core;
 }
 
-Value Setting(const std::string& key) {
+const Value& Default(const std::string& key) {
   static const Value& defaults = *new Value(FromJson(machineDefaultsText));
+  return defaults[key];
+}
+
+Value Setting(const std::string& key) {
   auto core = TheCore().Get();
   auto found = core->settings.find(key);
-  return found == core->settings.end() ? defaults[key] : found->second;
+  return found == core->settings.end() ? Default(key) : found->second;
 }
 
 void Set(const std::string& key, const Value& value) {
@@ -94,19 +97,6 @@ void Record(const std::string& kind, const Value& members) {
     database.Run("INSERT INTO record (kind, members) VALUES (?, ?)", {kind, Json(members)});
     WakeOthersAfterwards();
   });
-}
-
-bool Privileged() {
-  const char* question = std::getenv("MAC_PRIVILEGE");
-  if (!question) return false;
-  bool granted = false;
-  Read([&](Database& database) {
-    granted = !database
-                   .Run("SELECT 1 FROM prompt WHERE id = ? AND outcome = 'grant'",
-                        {std::strtoll(question, nullptr, 10)})
-                   .empty();
-  });
-  return granted;
 }
 
 }  // namespace mac::machine

@@ -5,10 +5,12 @@
 
 #include "mac/authorization.h"
 
+#include <cstdlib>
 #include <mutex>
 
 #include "mac/control/words.h"
 #include "mac/machine/machine.h"
+#include "mac/process/user.h"
 
 namespace mac {
 
@@ -69,6 +71,19 @@ bool Answer(std::int64_t question) {
 }
 
 }  // namespace
+
+bool process::Privileged() {
+  const char* question = std::getenv("MAC_PRIVILEGE");
+  if (!question) return false;
+  bool granted = false;
+  machine::Read([&](machine::Database& database) {
+    granted = !database
+                   .Run("SELECT 1 FROM prompt WHERE id = ? AND outcome = 'grant'",
+                        {std::strtoll(question, nullptr, 10)})
+                   .empty();
+  });
+  return granted;
+}
 
 AuthorizationRef AuthorizationCreate(const AuthorizationEnvironment& environment) try {
   if (machine::Fault("authorization.create")) return {};

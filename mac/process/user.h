@@ -11,6 +11,7 @@ namespace mac::process {
 
 std::string CurrentUser();                             // MAC_USER, else "first"
 std::optional<uid_t> UserId(const std::string& user);  // none: no such user
-std::string HomeOf(const std::string& user);           // in the machine's folder
+bool Privileged();                            // this program runs with administrator rights
+std::string HomeOf(const std::string& user);  // in the machine's folder
 
 }  // namespace mac::process

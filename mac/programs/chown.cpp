@@ -1,6 +1,5 @@
 // chown USER NODE: who may open a raw disk.
 #include "mac/disks/layout.h"
-#include "mac/machine/machine.h"
 #include "mac/process/user.h"
 #include "mac/programs/program.h"
 
@@ -10,7 +9,7 @@ namespace {
 int Chown(const Arguments& arguments) {
   Expect(arguments.size() == 2);
   const std::string &user = arguments[0], &node = arguments[1];
-  if (!machine::Privileged()) throw disks::Refused(node + ": Operation not permitted");
+  if (!process::Privileged()) throw disks::Refused(node + ": Operation not permitted");
   if (!process::UserId(user)) throw disks::Refused(user + ": illegal user name");
   disks::SetNodeOwner(node, user);
   return 0;

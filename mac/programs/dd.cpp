@@ -3,7 +3,7 @@
 #include <iostream>
 
 #include "mac/disks/layout.h"
-#include "mac/machine/machine.h"
+#include "mac/process/user.h"
 #include "mac/programs/program.h"
 
 namespace mac::programs {
@@ -13,7 +13,7 @@ int Dd(const Arguments& arguments) {
   Expect(arguments.size() == 3 && arguments[0].rfind("if=", 0) == 0 && arguments[1] == "bs=512" &&
          arguments[2] == "count=1");
   const std::string node = arguments[0].substr(3);
-  if (!machine::Privileged()) throw disks::Refused(node + ": Permission denied");
+  if (!process::Privileged()) throw disks::Refused(node + ": Permission denied");
   char sector[512];
   const std::int64_t got = disks::ReadNode(node, 0, sector, sizeof sector);
   if (got < 0) throw disks::Refused(node + ": " + std::strerror(static_cast<int>(-got)));

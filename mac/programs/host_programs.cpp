@@ -13,6 +13,7 @@
 #include "mac/machine/machine.h"
 #include "mac/process.h"
 #include "mac/process/boots.h"
+#include "mac/process/user.h"
 #include "mac/programs/program.h"
 
 namespace mac::programs {
@@ -55,7 +56,7 @@ int Trimforce(const Arguments& arguments) {
   std::string first, second;
   std::getline(std::cin, first);
   std::getline(std::cin, second);
-  if (!machine::Privileged() || first != "y" || second != "y") {
+  if (!process::Privileged() || first != "y" || second != "y") {
     std::cerr << "trimforce: not permitted, or not confirmed\n";
     return 1;
   }

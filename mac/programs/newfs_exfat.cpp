@@ -2,7 +2,7 @@
 #include <charconv>
 
 #include "mac/disks/layout.h"
-#include "mac/machine/machine.h"
+#include "mac/process/user.h"
 #include "mac/programs/program.h"
 
 namespace mac::programs {
@@ -25,7 +25,7 @@ int NewfsExfat(const Arguments& arguments) {
   Expect(arguments.size() == 6 && arguments[0] == "-R" && arguments[1] == "-v" &&
          arguments[3] == "-b");
   const std::string &name = arguments[2], &node = arguments[5];
-  if (!machine::Privileged()) throw disks::Refused(node + ": Permission denied");
+  if (!process::Privileged()) throw disks::Refused(node + ": Permission denied");
   if (node.rfind("/dev/rdisk", 0) != 0) throw disks::Refused(node + " is no raw disk");
   disks::Format(node, name, BlockSize(arguments[4]));
   return 0;

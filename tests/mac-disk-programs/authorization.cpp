@@ -6,6 +6,7 @@
 #include <future>
 
 #include "mac/machine/machine.h"
+#include "mac/process/user.h"
 #include "tests/support/macctl.h"
 
 using namespace testing;
@@ -52,7 +53,7 @@ TEST(Authorization, ARefusalStartsNothing) {
   EXPECT_FALSE(mac::AuthorizationExecuteWithPrivileges(rights, kShell, {"-c", "true"}));
   EXPECT_EQ(OutcomeOfLastPrompt(), "refuse");
   setenv("MAC_PRIVILEGE", "1", 1);
-  EXPECT_FALSE(mac::machine::Privileged());
+  EXPECT_FALSE(mac::process::Privileged());
   EXPECT_EQ(mac::NSAppleScript("do shell script \"true\" with administrator privileges")
                 .executeAndReturnError(),
             std::nullopt);
