@@ -3,11 +3,11 @@
 #include <gmock/gmock.h>
 
 #include "Dev/Foun/installation.h"
-#include "Dev/ZOR/DeviceObjects/ata_authentication.h"
 #include "Dev/ZOR/DeviceObjects/ata_firmware_update.h"
 #include "Dev/ZOR/DeviceObjects/ata_orders.h"
 #include "Dev/ZOR/DeviceObjects/ata_self_test.h"
 #include "Dev/ZOR/DeviceObjects/ata_smart_info.h"
+#include "Dev/ZOR/DeviceObjects/authentication.h"
 #include "tests/support/fake_transfer.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "Dev/ZOR/DeviceObjects/authentication.h"
 #include "Dev/ZOR/DeviceObjects/cards.h"
-#include "Dev/ZOR/DeviceObjects/nvme_authentication.h"
 #include "Dev/ZOR/DeviceObjects/nvme_firmware_update.h"
 #include "Dev/ZOR/DeviceObjects/nvme_identity.h"
 #include "Dev/ZOR/DeviceObjects/nvme_smart_info.h"

@@ -1,11 +1,11 @@
 // The plug-in of internal SATA drives and SCSI disks.
 
 #include "Dev/Foun/export.h"
-#include "Dev/ZOR/DeviceObjects/ata_authentication.h"
 #include "Dev/ZOR/DeviceObjects/ata_factory.h"
 #include "Dev/ZOR/DeviceObjects/ata_firmware_update.h"
 #include "Dev/ZOR/DeviceObjects/ata_orders.h"
 #include "Dev/ZOR/DeviceObjects/ata_self_test.h"
+#include "Dev/ZOR/DeviceObjects/authentication.h"
 #include "Dev/ZOR/ZORCommon/index_detail.h"
 #include "Dev/ZOR/ZORCommon/interface_ids.h"
 #include "Dev/ZOR/ZORCommon/plugin.h"

@@ -1,7 +1,7 @@
 // The plug-in of NVMe drives on the machine's own buses.
 
 #include "Dev/Foun/export.h"
-#include "Dev/ZOR/DeviceObjects/nvme_authentication.h"
+#include "Dev/ZOR/DeviceObjects/authentication.h"
 #include "Dev/ZOR/DeviceObjects/nvme_firmware_update.h"
 #include "Dev/ZOR/DeviceObjects/nvme_identity.h"
 #include "Dev/ZOR/DeviceObjects/nvme_smart_info.h"

@@ -1,11 +1,10 @@
 // The plug-in of drives behind USB bridges, memory cards and flash drives.
 
 #include "Dev/Foun/export.h"
-#include "Dev/ZOR/DeviceObjects/ata_authentication.h"
 #include "Dev/ZOR/DeviceObjects/ata_factory.h"
 #include "Dev/ZOR/DeviceObjects/ata_self_test.h"
+#include "Dev/ZOR/DeviceObjects/authentication.h"
 #include "Dev/ZOR/DeviceObjects/cards.h"
-#include "Dev/ZOR/DeviceObjects/nvme_authentication.h"
 #include "Dev/ZOR/DeviceObjects/nvme_firmware_update.h"
 #include "Dev/ZOR/DeviceObjects/nvme_identity.h"
 #include "Dev/ZOR/DeviceObjects/nvme_smart_info.h"
