@@ -149,6 +149,20 @@ unsigned int HexStringToUint(const std::string& text) {
   return number;
 }
 
+std::string LowerCase(std::string text) {
+  for (char& c : text) {
+    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  }
+  return text;
+}
+
+std::string UpperCase(std::string text) {
+  for (char& c : text) {
+    if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
+  }
+  return text;
+}
+
 int StrCmpICase(const char* left, const char* right) { return strcasecmp(left, right); }
 
 int StrCmpICase(const wchar_t* left, const wchar_t* right) {

@@ -39,6 +39,10 @@ void StrToUChVec(std::vector<unsigned char>& out, const std::string& text);
 // "1A", "0x1A" and "1AZ" are 26. 0 without digits, the largest number when it is beyond 32 bits.
 unsigned int HexStringToUint(const std::string& text);
 
+// ASCII letters alone.
+std::string LowerCase(std::string text);
+std::string UpperCase(std::string text);
+
 // 0 when equal but for the case of ASCII letters; else less or greater than 0.
 int StrCmpICase(const char* left, const char* right);
 int StrCmpICase(const wchar_t* left, const wchar_t* right);

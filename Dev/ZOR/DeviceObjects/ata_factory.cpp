@@ -3,7 +3,7 @@
 #include "Dev/Foun/json.h"
 
 std::optional<int> PassThrough(const ISILCDevIndex& index) {
-  const auto detail = ParseJson(index.Detail() ? index.Detail() : "");
+  const auto detail = ParseJson(DetailOf(index));
   if (!detail) return std::nullopt;
   return (*detail)["PT_TYPE"].asInt();
 }

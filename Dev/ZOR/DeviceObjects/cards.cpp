@@ -63,13 +63,6 @@ const char* NameIn(const product::CardModel (&table)[Rows], char code) {
   return nullptr;
 }
 
-std::string Capitals(std::string text) {
-  for (char& c : text) {
-    if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
-  }
-  return text;
-}
-
 // ---- What a card's health record says ----
 
 class HealthRecord {
@@ -119,10 +112,7 @@ std::string BsdName(const std::string& node) {
 
 mac::io_service_t UsbDeviceOf(const std::string& node) {
   return Nearest(mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(BsdName(node))),
-                 [](const mac::io_service_t& entry) {
-                   return mac::IOObjectConformsTo(entry, "IOUSBHostDevice") ||
-                          mac::IOObjectConformsTo(entry, "IOUSBDevice");
-                 });
+                 IsUsbDevice);
 }
 
 }  // namespace
@@ -162,7 +152,7 @@ int Card::_ExecuteImp() {
         _getModelName(mac::IORegistryEntryCreateCFProperty(device, "USB Product Name").asString());
     firmware = kNothing;
   }
-  serialNumber = Capitals(serial);
+  serialNumber = tp_strutils::UpperCase(serial);
   modelNumber = std::string(product::kMaker) + " " + model;
   firmwareRevision = firmware;
   manufacturer = product::kMakerLower;
@@ -180,8 +170,7 @@ std::string Card::_ConvertDateToFWRev(uint32_t date) {
 }
 
 std::string Card::_getModelName(const std::string& usbProduct) {
-  std::string name = usbProduct;
-  for (char& c : name) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+  const std::string name = tp_strutils::LowerCase(usbProduct);
   const auto has = [&](const char* words) { return name.find(words) != std::string::npos; };
 
   if (name.size() > 14 &&

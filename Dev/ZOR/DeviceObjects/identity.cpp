@@ -1,7 +1,5 @@
 #include "Dev/ZOR/DeviceObjects/identity.h"
 
-#include <cctype>
-
 #include "Dev/Foun/ProductData/drives.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/DeviceObjects/frame.h"
@@ -65,7 +63,7 @@ const char* BridgedAtaDrive::BridgeVersion() try {
 }
 
 ScsiDrive::ScsiDrive(const wchar_t* module, const ISILCDevIndex& index, Names names)
-    : module_(module), names_(names), path_(index.DevPath() ? index.DevPath() : "") {}
+    : module_(module), names_(names), path_(PathOf(index)) {}
 
 int ScsiDrive::Execute() {
   return Frame(module_).Run([this] { _ExecuteImp(); });
@@ -77,7 +75,7 @@ void ScsiDrive::_ExecuteImp() {
   std::string vendor = inquiry.vendorIdentification;
   std::string model = inquiry.productIdentification;
   if (names_ == OEM) {
-    for (char& c : vendor) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    vendor = tp_strutils::LowerCase(vendor);
     model = _ModelNameChangeForOrvendaOEM(vendor, model);
   }
   firmwareRevision = inquiry.productRevisionLevel;

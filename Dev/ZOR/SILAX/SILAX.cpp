@@ -2,9 +2,9 @@
 
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/logger.h"
-#include "Dev/ZOR/SILAX/no_pass_through.h"
 #include "Dev/ZOR/SILAX/scanner.h"
 #include "Dev/ZOR/Transfers/factories.h"
+#include "Dev/ZOR/Transfers/no_pass_through.h"
 
 namespace {
 

@@ -15,15 +15,13 @@ constexpr wchar_t kModule[] = L"SILN17";
 constexpr wchar_t kExportModule[] = L"SINL17";  // as readers of the log know it
 
 // Whether a device path names a PCI device of the maker's: "ven_XXXX" and "dev_XXXX", anywhere.
-bool NamesThunderboltDrive(std::string path) {
+bool NamesThunderboltDrive(const std::string& text) {
+  const std::string path = tp_strutils::LowerCase(text);
   const auto has = [&](const char* tag, unsigned short id) {
     char text[9];
     std::snprintf(text, sizeof text, "%s%04x", tag, unsigned{id});
     return path.find(text) != path.npos;
   };
-  for (char& c : path) {
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  }
   return has("ven_", product::kPciVendor) && has("dev_", product::kThunderboltControllerDevice);
 }
 

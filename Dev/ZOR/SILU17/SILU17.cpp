@@ -1,8 +1,6 @@
 // The plug-in of the maker's portable drives behind USB bridges: their security, whatever drive is
 // inside.
 
-#include <algorithm>
-
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/json.h"
 #include "Dev/ZOR/SILU17/module.h"
@@ -19,25 +17,16 @@ namespace {
 // The pass-through kind of a drive's index; 0 also when it has none, or one that is no number. None
 // when the detail isn't JSON.
 std::optional<int> PassThrough(const ISILCDevIndex& index) {
-  const auto detail = ParseJson(index.Detail() ? index.Detail() : "");
+  const auto detail = ParseJson(DetailOf(index));
   if (!detail) return std::nullopt;
   const Json::Value kind = detail->isObject() ? (*detail)["PT_TYPE"] : Json::Value();
   return kind.isInt() ? kind.asInt() : 0;
 }
 
-std::string PathOf(const ISILCDevIndex& index) { return index.DevPath() ? index.DevPath() : ""; }
-
-std::string LowerCase(std::string text) {
-  std::transform(text.begin(), text.end(), text.begin(), [](char c) {
-    return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
-  });
-  return text;
-}
-
 bool Has(const std::string& path, const char* tag) { return path.find(tag) != std::string::npos; }
 
 bool IsOfTheMaker(const ISILCDevIndex& index) {
-  const std::string path = LowerCase(PathOf(index));
+  const std::string path = tp_strutils::LowerCase(PathOf(index));
   return Has(path, "ven_orvenda") && Has(path, "prod_rira");
 }
 
@@ -102,7 +91,8 @@ ISIL_PortableSSD* U07Fact::WithNVMe(const ISILCDevIndex& index) {
   if (!IsOfTheMaker(index)) return nullptr;
   auto scsi = TransferFrom(*scsi_, &IScsiLibCtrl::CreateXfer, index);
   if (!scsi) return nullptr;
-  return new ZOR_UsbNVMeWithTCG(scsi.release(), Has(LowerCase(PathOf(index)), "zaphe"));
+  return new ZOR_UsbNVMeWithTCG(scsi.release(),
+                                Has(tp_strutils::LowerCase(PathOf(index)), "zaphe"));
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ int ZOR_UsbAtaWithSAT::FirmwareImageCommit() { return eResult_Done; }
 
 // A refused command shows in the transfer's result itself.
 BridgeChip ZOR_UsbAtaWithSAT::Bridge() const {
-  return BridgeChip(*scsiXfer_, ATACommandBase::kTimeout, [](int result) { return result; });
+  return BridgeChip(*scsiXfer_, kCommandTimeout, [](int result) { return result; });
 }
 
 int ZOR_UsbAtaWithSAT::GetBridgeASICType(unsigned short& type) {

@@ -32,7 +32,7 @@ class UsbLibCtrl : public IUsbLibCtrl {
   static int Create(const char* function, UsbDevIndexDetail::ePT kind, Interface** transfer,
                     const ISILCDevIndex& index) try {
     UsbDevIndexDetail detail;
-    if (!detail.Parse(index.Detail() ? index.Detail() : "")) return SILC_BAD_DETAIL;
+    if (!detail.Parse(DetailOf(index))) return SILC_BAD_DETAIL;
     if (detail.GetPT() != kind) return SILC_WRONG_PASS_THROUGH;
     *transfer = new Transfer(index.DevPath());
     return SILC_OK;

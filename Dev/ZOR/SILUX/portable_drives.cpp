@@ -69,7 +69,8 @@ struct UsbIdentity {
 std::optional<UsbIdentity> Identify(const mac::io_service_t& device) {
   const auto product = mac::IORegistryEntryCreateCFProperty(device, "idProduct");
   const auto vendor = mac::IORegistryEntryCreateCFProperty(device, "idVendor");
-  std::string name = mac::IORegistryEntryCreateCFProperty(device, "USB Product Name").asString();
+  const std::string name = tp_strutils::UpperCase(
+      mac::IORegistryEntryCreateCFProperty(device, "USB Product Name").asString());
   if (!product.exists() || !vendor.exists()) return std::nullopt;
   if (!Has(kMakerVendors, vendor.asUInt()) && !Has(kCardReaderVendors, vendor.asUInt())) {
     return std::nullopt;
@@ -78,9 +79,6 @@ std::optional<UsbIdentity> Identify(const mac::io_service_t& device) {
   const auto entry = std::find(std::begin(products), std::end(products), product.asUInt());
   if (entry == std::end(products)) return std::nullopt;
 
-  for (char& c : name) {
-    if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
-  }
   const bool known = std::any_of(std::begin(kNameWords), std::end(kNameWords),
                                  [&](auto word) { return name.find(word) != std::string::npos; });
   if (!known) return std::nullopt;
@@ -142,11 +140,6 @@ std::optional<int64_t> getBsdUnit(const mac::io_service_t& device) {
     mac::Sleep(1s);
   }
   return std::nullopt;
-}
-
-bool IsUsbDevice(const mac::io_service_t& entry) {
-  return mac::IOObjectConformsTo(entry, "IOUSBHostDevice") ||
-         mac::IOObjectConformsTo(entry, "IOUSBDevice");
 }
 
 }  // namespace

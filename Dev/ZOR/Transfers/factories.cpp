@@ -4,7 +4,7 @@
 
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/Transfers/ata_pass_through.h"
-#include "Dev/ZOR/Transfers/plain_nvme.h"
+#include "Dev/ZOR/Transfers/no_pass_through.h"
 #include "Dev/ZOR/Transfers/platform_smart.h"
 #include "Dev/ZOR/Transfers/scsi_pass_through.h"
 #include "Dev/ZOR/Transfers/translated_nvme.h"
@@ -12,8 +12,6 @@
 #include "Dev/ZOR/ZORCommands/ata_smart.h"
 
 namespace {
-
-std::string DetailOf(const ISILCDevIndex& index) { return index.Detail() ? index.Detail() : ""; }
 
 // Makes a `Transfer` on the controller that the index describes.
 template <class Transfer, class Interface>

@@ -7,12 +7,11 @@
 #include "Dev/ZOR/ZORCommon/drive_address.h"
 #include "Dev/ZOR/ZORCommon/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/nvme_commands.h"
-#include "Dev/ZOR/ZORCommon/results.h"
+#include "Dev/ZOR/ZORCommon/transfer.h"
 
 namespace {
 
 constexpr wchar_t kModule[] = L"SILUX";
-constexpr unsigned kProbeTimeout = 15;
 
 }  // namespace
 
@@ -108,7 +107,7 @@ bool MacNVMeXferRealtekVU::IsThirdPartyVUCSupport() {
   Resolve();
   unsigned char inquiry[36] = {};
   if (Send({0x12, 0, 0, 0, sizeof inquiry}, inquiry, sizeof inquiry, MacDriverUtility::FROM_DRIVE,
-           kProbeTimeout) != SILC_OK) {
+           kCommandTimeout) != SILC_OK) {
     return true;
   }
 
@@ -118,5 +117,5 @@ bool MacNVMeXferRealtekVU::IsThirdPartyVUCSupport() {
   NVMeCQE cqe;
   std::vector<unsigned char> data(4096);
   return _TrySendingCmd({ADMIN, IN, &cqe, &sqe, data.data(), static_cast<unsigned>(data.size()),
-                         kProbeTimeout}) == SILC_OK;
+                         kCommandTimeout}) == SILC_OK;
 }

@@ -1,4 +1,4 @@
-// The walks through the device registry that the scanners share.
+// Walks through the device registry that scanners and device objects share.
 
 #pragma once
 
@@ -13,6 +13,11 @@ template <class Fits>
 mac::io_service_t Nearest(mac::io_service_t entry, Fits fits) {
   while (entry && !fits(entry)) entry = mac::IORegistryEntryGetParentEntry(entry);
   return entry;
+}
+
+inline bool IsUsbDevice(const mac::io_service_t& entry) {
+  return mac::IOObjectConformsTo(entry, "IOUSBHostDevice") ||
+         mac::IOObjectConformsTo(entry, "IOUSBDevice");
 }
 
 struct InternalDisk {

@@ -9,13 +9,12 @@
 #include "Dev/ZOR/ZORCommon/drive_address.h"
 #include "Dev/ZOR/ZORCommon/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/nvme_commands.h"
-#include "Dev/ZOR/ZORCommon/results.h"
+#include "Dev/ZOR/ZORCommon/transfer.h"
 #include "mac/internal_drive.h"
 
 namespace {
 
 constexpr uint32_t kLongestBlock = 16;
-constexpr unsigned kQueryTimeout = 15;
 
 // Directions of the system's driver.
 enum { NO_DATA = 0, TO_DRIVE = 1, FROM_DRIVE = 2 };
@@ -163,7 +162,7 @@ int MacSNTXfer::ExecuteStorageQueryProperty(eQueryType type, unsigned char* data
                                             unsigned long length, unsigned extra) {
   if (data == nullptr || length == 0) return SILC_NOT_SENT;
   return ResultOf(SendInbox(Query(type, static_cast<uint32_t>(length), extra), data, length,
-                            FROM_DRIVE, kQueryTimeout));
+                            FROM_DRIVE, kCommandTimeout));
 }
 
 int MacSNTXfer::ExtractTelemHostInitDump(std::vector<unsigned char>&) { return SILC_NOT_SENT; }

@@ -29,11 +29,6 @@ Refusal RefusalOf(const AtaOutput_D2H& out) {
   return {SILC_DEVICE_ERROR, L""};
 }
 
-struct Closer {
-  IAtaXfer& transfer;
-  ~Closer() { transfer.Close(); }
-};
-
 // Logs and throws what a transfer answered.
 [[noreturn]] void Fail(const char* command, const wchar_t* text, int result, int lastError) {
   TP_LOG_AS(command, L"ZORCommands", Failure, text << L", ZOR error[" << result << L"]");
@@ -89,7 +84,7 @@ AtaOutput_D2H ATACommandBase::Send(const char* command, const wchar_t* failed, E
   if (const int result = transfer_->Open(); result != SILC_OK) {
     Fail(command, L"Failed to open device", result, transfer_->lastError);
   }
-  const Closer closer{*transfer_};
+  const CloseAtEnd<IAtaXfer> close{*transfer_};
   AtaOutput_D2H out;
   const int result = exchange(out);
   if (result != SILC_OK) Fail(command, failed, result, transfer_->lastError);
@@ -98,13 +93,13 @@ AtaOutput_D2H ATACommandBase::Send(const char* command, const wchar_t* failed, E
 
 AtaOutput_D2H ATACommandBase::SendNonData(const char* command, const AtaInput_H2D& in) {
   return Send(command, L"Xfer Non_Data Failed",
-              [&](AtaOutput_D2H& out) { return transfer_->Non_Data(out, in, kTimeout); });
+              [&](AtaOutput_D2H& out) { return transfer_->Non_Data(out, in, kCommandTimeout); });
 }
 
 AtaOutput_D2H ATACommandBase::SendDataIn(const char* command, const AtaInput_H2D& in,
                                          std::vector<uint8_t>& data) {
   return Send(command, L"PIO DataIn Failed", [&](AtaOutput_D2H& out) {
-    return transfer_->PIO_DataIn(out, in, data.data(), data.size(), kTimeout);
+    return transfer_->PIO_DataIn(out, in, data.data(), data.size(), kCommandTimeout);
   });
 }
 
@@ -118,13 +113,13 @@ AtaOutput_D2H ATACommandBase::SendDataOut(const char* command, const AtaInput_H2
 AtaOutput_D2H ATACommandBase::SendDmaIn(const char* command, const AtaInput_H2D& in,
                                         std::vector<uint8_t>& data) {
   return Send(command, L"PIO DataIn Failed", [&](AtaOutput_D2H& out) {
-    return transfer_->DMA_DataIn(out, in, data.data(), data.size(), kTimeout);
+    return transfer_->DMA_DataIn(out, in, data.data(), data.size(), kCommandTimeout);
   });
 }
 
 AtaOutput_D2H ATACommandBase::SendDmaOut(const char* command, const AtaInput_H2D& in,
                                          const std::vector<uint8_t>& data) {
   return Send(command, L"PIO DataOut Failed", [&](AtaOutput_D2H& out) {
-    return transfer_->DMA_DataOut(out, in, data.data(), data.size(), kTimeout);
+    return transfer_->DMA_DataOut(out, in, data.data(), data.size(), kCommandTimeout);
   });
 }

@@ -14,7 +14,6 @@
 class ATACommandBase {
  public:
   static constexpr size_t kSector = 512;
-  static constexpr unsigned kTimeout = 15;
 
   // Throws unless the drive has carried the command out: ABORTED, DEVICE_ERROR, BUSY, NOT_READY or
   // UNCORRECTABLE, with code 0.
@@ -33,7 +32,7 @@ class ATACommandBase {
   AtaOutput_D2H SendNonData(const char* command, const AtaInput_H2D& in);
   AtaOutput_D2H SendDataIn(const char* command, const AtaInput_H2D& in, std::vector<uint8_t>& data);
   AtaOutput_D2H SendDataOut(const char* command, const AtaInput_H2D& in,
-                            const std::vector<uint8_t>& data, unsigned timeout = kTimeout);
+                            const std::vector<uint8_t>& data, unsigned timeout = kCommandTimeout);
   AtaOutput_D2H SendDmaIn(const char* command, const AtaInput_H2D& in, std::vector<uint8_t>& data);
   AtaOutput_D2H SendDmaOut(const char* command, const AtaInput_H2D& in,
                            const std::vector<uint8_t>& data);

@@ -14,7 +14,6 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-constexpr unsigned kTimeout = 15;
 constexpr size_t kIdentifySize = 4096;
 
 // The bridge's own commands: an NVMe opcode in byte 1 and what to identify in byte 3; its version.
@@ -45,7 +44,8 @@ bool HasAnswered(int key, const Bytes& reply, bool onlyWhenReady) {
 
 Bytes Ask(IScsiXfer& transfer, Question question) {
   Bytes reply(question.size);
-  const int result = transfer.DataIn(question.block.data(), question.block.size(), reply, kTimeout);
+  const int result =
+      transfer.DataIn(question.block.data(), question.block.size(), reply, kCommandTimeout);
   if (result != SILC_OK) {
     TP_LOG_AS(question.operation, L"ZORCommands", Failure, L"Failed DataIn, ret: " << result);
     throw NVMeCmdException(question.notSent, 0, nullptr);
@@ -93,7 +93,7 @@ bool SNTIdentify::TryGetCtrlData(const char* devicePath) {
   const int result = MacDriverUtility::SendSCSIcmd(
       RegistryId(devicePath, "entry_id:").value_or(0), block.data(),
       static_cast<uint8_t>(block.size()), reply.data(), reply.size(), MacDriverUtility::FROM_DRIVE,
-      kTimeout, sense, sizeof sense, &status);
+      kCommandTimeout, sense, sizeof sense, &status);
   if (result != MacDriverUtility::COMPLETED) return false;
   const ParsedSense why = SCSICommandBase::_ParseSense(sense, sizeof sense);
   return status == 0 ||

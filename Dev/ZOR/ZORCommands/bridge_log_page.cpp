@@ -16,9 +16,8 @@ using Talveron = Protocol::SECURITY_PRTOCOL_SPECIFIC_FOR_FEh_TALVERON;
 // drive which doesn't know the command is nothing to write about.
 Bytes Read(const char* operation, IScsiXfer& transfer, const NVMeAdminCommandSet& command,
            size_t size, bool mayBeUnknown = false) {
-  constexpr unsigned kTimeout = 15;
   Bytes reply(size);
-  const auto completion = BridgeTunnel{transfer, kTimeout, L"ZORCommands", operation}.Run(
+  const auto completion = BridgeTunnel{transfer, kCommandTimeout, L"ZORCommands", operation}.Run(
       command, BridgeTunnel::FROM_DRIVE, reply);
   if (!completion) return {};
   if (completion->Ok()) return reply;

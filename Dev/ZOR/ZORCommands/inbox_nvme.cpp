@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr unsigned kTimeout = 15;
 constexpr size_t kIdentifySize = 4096;
 constexpr size_t kLogSize = 512;
 
@@ -71,7 +70,7 @@ void NVMeInboxFwUpdate::GetFWSlotInfo() {
   // The driver may write as much as it is told, which is more than one record.
   constexpr unsigned kRoom = 512;
   std::array<ISNTXfer::FWSlotData, kRoom / sizeof(ISNTXfer::FWSlotData) + 1> records{};
-  const int result = transfer_->InboxGetFWInfo(records.data(), kRoom, kTimeout);
+  const int result = transfer_->InboxGetFWInfo(records.data(), kRoom, kCommandTimeout);
   if (result != SILC_OK) {
     TP_LOG(L"ZORCommands", Failure, L"GetFWInfo failed err[" << result << L"]");
     throw NVMeCmdException(NVMeCmdException::OTHER, static_cast<uint32_t>(transfer_->lastError),
@@ -86,11 +85,11 @@ void NVMeInboxFwUpdate::_Parse(const ISNTXfer::FWSlotData* record) {
 }
 
 void NVMeInboxFwUpdate::DownloadFW(uint32_t length, uint32_t offset, const uint8_t* data) {
-  Check(__func__, transfer_->InboxDownloadFW(length, offset, data, length, kTimeout));
+  Check(__func__, transfer_->InboxDownloadFW(length, offset, data, length, kCommandTimeout));
 }
 
 void NVMeInboxFwUpdate::ActivateFW(uint32_t slot) {
-  Check(__func__, transfer_->InboxActivateFW(slot, kTimeout));
+  Check(__func__, transfer_->InboxActivateFW(slot, kCommandTimeout));
 }
 
 void NVMeInboxFwUpdate::Check(const char* operation, int result) {

@@ -43,11 +43,9 @@ struct NVMeData {
   size_t length = 0;
 };
 
-inline constexpr unsigned kNVMeTimeout = 15;
-
 // Returns what the drive says of the command. Throws when the transfer fails.
 NVMeCQE SendNVMeAdmin(INVMeXfer& transfer, const NVMeAdminCommandSet& command, const NVMeData& data,
-                      const NVMeReport& report, unsigned timeout = kNVMeTimeout);
+                      const NVMeReport& report, unsigned timeout = kCommandTimeout);
 
 // Throws unless the drive has carried the command out.
 void CheckNVMeCompletion(const NVMeCQE& completion, const NVMeReport& report);

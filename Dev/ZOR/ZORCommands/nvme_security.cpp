@@ -34,7 +34,7 @@ void NVMeSecurityReceive::Receive(const char*, Protocol::eSP protocol, uint16_t 
       protocol == Protocol::TALVERON &&
       (function == Talveron::SUPPORTED_COMMANDS || function == Talveron::EXTENDED_SMART);
   Exchange(*transfer_, protocol, function, {NVMeData::FROM_DRIVE, reply.data(), reply.size()},
-           isVendorRead ? kVendorRead : kReceive, kNVMeTimeout);
+           isVendorRead ? kVendorRead : kReceive, kCommandTimeout);
 }
 
 NVMeSecurityReceive::Bytes NVMeSecurityReceive::GetAuthCommandResp(uint16_t function) {

@@ -36,7 +36,7 @@ class NVMeSecuritySend : public SecuritySender {
 
  private:
   void Send(Protocol::eSP protocol, uint16_t function, const Bytes& data,
-            unsigned timeout = kTimeout) override;
+            unsigned timeout = kCommandTimeout) override;
 
   Owned<INVMeXfer> transfer_;
 };

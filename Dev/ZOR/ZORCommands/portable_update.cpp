@@ -33,24 +33,21 @@ int RIRAUpdateCmd::SetShadowImageData(const std::vector<uint8_t>& chunk) {
 }
 
 int RIRAUpdateCmd::Send(const char* operation, const AtaInput_H2D& in,
-                        const std::vector<uint8_t>& data) {
-  int result = transfer_->Open();
-  if (result != SILC_OK) {
+                        const std::vector<uint8_t>& data) try {
+  if (const int result = transfer_->Open(); result != SILC_OK) {
     TP_LOG_AS(operation, kModule, Failure, L"Failed to open device, ret: " << result);
     return result;
   }
+  const CloseAtEnd<IAtaXfer> close{*transfer_};
   AtaOutput_D2H out;
-  result = transfer_->PIO_DataOut(out, in, data.data(), data.size(), kTimeout);
+  const int result = transfer_->PIO_DataOut(out, in, data.data(), data.size(), kCommandTimeout);
   if (result != SILC_OK) {
     TP_LOG_AS(operation, kModule, Failure, L"PIO DataOut Failed, err: " << result);
-  } else {
-    try {
-      CheckConfirmed(out);
-    } catch (const ZORCommandsLExcept& e) {
-      TP_LOG_AS(operation, kModule, Failure, L"Local exception, err: " << int{e.kind});
-      result = e.kind;
-    }
+    return result;
   }
-  transfer_->Close();
-  return result;
+  CheckConfirmed(out);
+  return SILC_OK;
+} catch (const ZORCommandsLExcept& e) {
+  TP_LOG_AS(operation, kModule, Failure, L"Local exception, err: " << int{e.kind});
+  return e.kind;
 }

@@ -8,6 +8,7 @@
 #include "Dev/ZOR/ZORCommon/drive_address.h"
 #include "Dev/ZOR/ZORCommon/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/errors.h"
+#include "Dev/ZOR/ZORCommon/transfer.h"
 
 namespace {
 
@@ -28,7 +29,6 @@ struct Question {
 };
 
 Bytes Ask(const std::string& path, const Question& question) {
-  constexpr unsigned kTimeout = 15;
   constexpr uint8_t kCheckCondition = 2;  // others, such as busy, say nothing about the command
   Bytes reply(question.size);
   uint8_t sense[32] = {};
@@ -36,7 +36,7 @@ Bytes Ask(const std::string& path, const Question& question) {
   const int result = MacDriverUtility::SendSCSIcmd(
       RegistryId(path.c_str(), "entry_id:").value_or(0), question.block.data(),
       static_cast<uint8_t>(question.block.size()), reply.data(), reply.size(),
-      MacDriverUtility::FROM_DRIVE, kTimeout, sense, sizeof sense, &status);
+      MacDriverUtility::FROM_DRIVE, kCommandTimeout, sense, sizeof sense, &status);
   if (result == MacDriverUtility::COMPLETED) {
     if (status == 0) return reply;
     if (status == kCheckCondition && question.mayBeUnknown) return Bytes(question.size);

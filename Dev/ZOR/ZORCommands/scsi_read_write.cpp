@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr unsigned kTimeout = 15;
-
 using Block = std::array<unsigned char, 16>;
 
 // READ (16) or WRITE (16).
@@ -20,11 +18,6 @@ Block Sectors(unsigned char code, uint64_t first, uint64_t count) {
   return block;
 }
 
-struct Closer {
-  IScsiXfer& transfer;
-  ~Closer() { transfer.Close(); }
-};
-
 // The exchange took place; the drive may have refused all the same.
 bool Refused(IScsiXfer& transfer) { return SenseKeyOf(transfer) > ParsedSense::RECOVERED_ERROR; }
 
@@ -32,10 +25,10 @@ bool Refused(IScsiXfer& transfer) { return SenseKeyOf(transfer) > ParsedSense::R
 
 void ScsiReadWrite::ReadExecute(unsigned long long first, unsigned long long count,
                                 unsigned long long size) {
-  const Closer closer{*transfer_};
+  const CloseAtEnd<IScsiXfer> close{*transfer_};
   data_.resize(count * size);
   Block block = Sectors(0x88, first, count);
-  int result = transfer_->DataIn(block.data(), block.size(), data_, kTimeout);
+  int result = transfer_->DataIn(block.data(), block.size(), data_, kCommandTimeout);
   if (result == SILC_OK && Refused(*transfer_)) result = SILC_SCSI_REQUEST_FAILED;
   if (result == SILC_OK) return;
   TP_LOG(L"SCSIReadDevice", Failure, L"SCSI Read failed.");
@@ -44,9 +37,9 @@ void ScsiReadWrite::ReadExecute(unsigned long long first, unsigned long long cou
 
 void ScsiReadWrite::WriteExecute(unsigned long long first, unsigned long long count,
                                  unsigned long long, const std::vector<unsigned char>& data) {
-  const Closer closer{*transfer_};
+  const CloseAtEnd<IScsiXfer> close{*transfer_};
   Block block = Sectors(0x8A, first, count);
-  const int result = transfer_->DataOut(block.data(), block.size(), data, kTimeout);
+  const int result = transfer_->DataOut(block.data(), block.size(), data, kCommandTimeout);
   if (result == SILC_OK && !Refused(*transfer_)) return;
   TP_LOG(L"SCSIWriteDevice", Failure, L"Ioctl failed");
   throw ZORCommandsLExcept(SILC_SCSI_REQUEST_FAILED, errno, nullptr);

@@ -14,6 +14,7 @@
 #include "Dev/ZOR/ZORCommands/nvme_smart_log.h"
 #include "Dev/ZOR/ZORCommands/vendor_records.h"
 #include "Dev/ZOR/ZORCommon/security_protocol.h"
+#include "Dev/ZOR/ZORCommon/transfer.h"
 
 // 1 or 2, the protocols by which a TCG drive is reverted. Logs and throws for any other.
 SCSISecurityProtocol::eSP RevertProtocol(const char* operation, uint8_t protocol);
@@ -84,11 +85,9 @@ class SecuritySender {
   void TCGPSIDRevertSend(uint8_t protocol, uint16_t function, const Bytes& data);
 
  protected:
-  static constexpr unsigned kTimeout = 15;
-
   ~SecuritySender() = default;
   void SendNumber(Talveron::eSPSP_OUT function, uint32_t number);  // as 4 bytes
 
   virtual void Send(Protocol::eSP protocol, uint16_t function, const Bytes& data,
-                    unsigned timeout = kTimeout) = 0;
+                    unsigned timeout = kCommandTimeout) = 0;
 };

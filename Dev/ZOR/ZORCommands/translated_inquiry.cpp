@@ -10,8 +10,6 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-constexpr unsigned kTimeout = 15;
-
 // What a command reports when it fails. The transfer's result stands between the texts.
 struct Report {
   const char* operation;
@@ -34,7 +32,7 @@ Bytes Ask(ISNTXfer& transfer, const Bytes& block, size_t size, const Report& rep
   uint8_t sense[32] = {};
   SNTOutput_D2H out{sense, sizeof sense};
   const SNTInput_H2D in{block.data(), static_cast<uint32_t>(block.size())};
-  const int result = transfer.DataIn(out, in, reply.data(), reply.size(), kTimeout);
+  const int result = transfer.DataIn(out, in, reply.data(), reply.size(), kCommandTimeout);
   if (result == SILC_OK) return reply;
 
   const bool isRefusal = result == SILC_STATUS_NOT_GOOD && report.refused != nullptr;

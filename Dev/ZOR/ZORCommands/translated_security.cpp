@@ -15,7 +15,6 @@ using Protocol = SCSISecurityProtocol;
 using Talveron = Protocol::SECURITY_PRTOCOL_SPECIFIC_FOR_FEh_TALVERON;
 using Bytes = std::vector<uint8_t>;
 
-constexpr unsigned kTimeout = 15;
 constexpr size_t kPage = 512;
 constexpr size_t kLongPage = 4096;
 constexpr uint16_t kDebugLog = 0x1012;  // a function of the OEM protocol
@@ -165,10 +164,10 @@ void SNTSecurityProtocolIn::_DoSecurityProtocolIn(Protocol::eSP protocol, uint16
 void SNTSecurityProtocolIn::Receive(const char* operation, Protocol::eSP protocol,
                                     uint16_t function, Bytes& reply) {
   if (protocol == Protocol::TALVERON) {
-    return _SendTalveronCMD_Recv(static_cast<Talveron::eSPSP_IN>(function), reply, kTimeout);
+    return _SendTalveronCMD_Recv(static_cast<Talveron::eSPSP_IN>(function), reply, kCommandTimeout);
   }
   const bool isTCGSupport = std::string_view(operation) == kTCGSupport.name;
-  ReadReply(transfer_, protocol, function, reply, kTimeout,
+  ReadReply(transfer_, protocol, function, reply, kCommandTimeout,
             isTCGSupport ? kTCGSupport : Step{operation});
 }
 
@@ -178,7 +177,8 @@ void SNTSecurityProtocolIn::GetAuthResponse(uint8_t* out, uint32_t size) {
     throw NVMeCmdException(NVMeCmdException::TRANSFER_FAILED, 0, nullptr);
   }
   Bytes reply(kPage);
-  ReadReply(transfer_, Protocol::TALVERON, Talveron::AUTHENTICATION, reply, kTimeout, {__func__});
+  ReadReply(transfer_, Protocol::TALVERON, Talveron::AUTHENTICATION, reply, kCommandTimeout,
+            {__func__});
   std::copy(reply.begin(), reply.end(), out);
 }
 
@@ -217,14 +217,14 @@ void SNTSecurityProtocolIn::GetDebugQLS30LogInfoNVMeVU(uint32_t& first, uint32_t
     throw NVMeCmdException(NVMeCmdException::UNEXPECTED_DATA, 0, nullptr);
   }
   Bytes reply(length);
-  _SendOEMCMD_Recv(kDebugLog, reply, kTimeout);
+  _SendOEMCMD_Recv(kDebugLog, reply, kCommandTimeout);
   second = ByteView(reply).Little32(secondOffset);
   first = ByteView(reply).Little32(firstOffset);
 }
 
 void SNTSecurityProtocolIn::GetDebugQLS30LogDataNVMeVU(Bytes& data, uint32_t length) {
   data.assign(length, 0);
-  _SendOEMCMD_Recv(kDebugLog, data, kTimeout);
+  _SendOEMCMD_Recv(kDebugLog, data, kCommandTimeout);
 }
 
 Protocol::SECURITY_PROTOCOL_SPECIFIC_EFh_ATADEV_SERVER_PASSWORD
@@ -235,6 +235,6 @@ SNTSecurityProtocolIn::GetAtaDevServerPswdData() {
 SNTSecurityProtocolIn::Bytes SNTSecurityProtocolIn::PSIDRevertReceive(uint8_t protocol,
                                                                       uint16_t function) {
   Bytes reply(kPage);
-  _DoSecurityProtocolIn(RevertProtocol(__func__, protocol), function, reply, kTimeout);
+  _DoSecurityProtocolIn(RevertProtocol(__func__, protocol), function, reply, kCommandTimeout);
   return reply;
 }

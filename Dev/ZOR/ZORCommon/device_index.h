@@ -45,14 +45,22 @@ class ISILCDevIndex : public DeviceInterface {
   virtual uint32_t PhyDrvNo() const = 0;
 };
 
+// Its texts; empty when there is none.
+inline std::string PathOf(const ISILCDevIndex& index) {
+  return index.DevPath() ? index.DevPath() : "";
+}
+inline std::string DetailOf(const ISILCDevIndex& index) {
+  return index.Detail() ? index.Detail() : "";
+}
+
 // The index that scanners fill.
 class DevIndex : public ISILCDevIndex {
  public:
   DevIndex() = default;
   explicit DevIndex(const ISILCDevIndex& other)
       : interfaceType(other.IntfType()),
-        devicePath(other.DevPath() ? other.DevPath() : ""),
-        detail(other.Detail() ? other.Detail() : ""),
+        devicePath(PathOf(other)),
+        detail(DetailOf(other)),
         driveNumber(other.PhyDrvNo()) {}
   DevIndex(const DevIndex&) = default;
   DevIndex& operator=(const DevIndex&) = default;

@@ -45,11 +45,7 @@ bool NVMeIdentifyCtrlData::_IsOrvendaSDXCWithoutGroundRule(const std::string& mo
 }
 
 bool NVMeIdentifyCtrlData::_IsOrvendaSDXCWithGroundRule(const std::string& model) {
-  std::string lower = model;
-  for (char& c : lower) {
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  }
-  return lower.find(product::kMakerLower) == kCardCodeLength;
+  return tp_strutils::LowerCase(model).find(product::kMakerLower) == kCardCodeLength;
 }
 
 void NVMeIdentifyCtrlData::ParseIdCtrlData(const std::vector<uint8_t>& data) {

@@ -23,3 +23,13 @@
 #include "Dev/ZOR/ZORCommon/results.h"
 #include "Dev/ZOR/ZORCommon/scsi_transfer.h"
 #include "Dev/ZOR/ZORCommon/snt_transfer.h"
+
+// What a command gets that needs no longer one.
+inline constexpr unsigned kCommandTimeout = 15;
+
+// Closes a transfer at the end of the scope.
+template <class Transfer>
+struct CloseAtEnd {
+  Transfer& transfer;
+  ~CloseAtEnd() { transfer.Close(); }
+};
