@@ -56,7 +56,7 @@ Options ModelOptions(const DriveRow& drive, Options given) {
 }
 
 void ShowFace(DriveRow& drive, const DriveFace& face) {
-  drive.area = face.area == Area::User ? kUserArea : face.area == Area::Secure ? kSecureArea : "";
+  drive.area = face.area;
   drive.size = face.sectors * kSector;
   drive.vendor = face.vendor;
   drive.product = face.product;

@@ -9,10 +9,9 @@
 
 namespace mac::disks {
 
-enum class Area { User, Secure, None };  // None: a whole disk that has nothing on it
-struct DriveFace {                       // what a drive model tells at each arrival
-  std::uint64_t sectors;                 // of 512 bytes, whatever the drive's own sectors have
-  Area area;
+struct DriveFace {        // what a drive model tells at each arrival
+  std::uint64_t sectors;  // of 512 bytes, whatever the drive's own sectors have
+  std::string area;       // kUserArea or kSecureArea; "": a whole disk that has nothing on it
   std::string vendor, product, serial;  // for the registry
 };
 

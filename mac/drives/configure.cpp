@@ -1,6 +1,7 @@
 #include "mac/drives/configure.h"
 
 #include "mac/clock.h"
+#include "mac/disks/state.h"
 #include "mac/drives/options.h"
 #include "mac/drives/secure_area.h"
 #include "mac/drives/trace.h"
@@ -8,11 +9,9 @@
 namespace mac::drives {
 namespace {
 
-const char* const kAreas[] = {"user", "secure", "none"};  // as disks::Area
-
-disks::Area AreaToShow(const Drive& drive) {
-  if (!drive.Kin().ArrivesSecure(drive)) return disks::Area::User;
-  return SecureArea::Shown(drive) ? disks::Area::Secure : disks::Area::None;
+std::string AreaToShow(const Drive& drive) {
+  if (!drive.Kin().ArrivesSecure(drive)) return disks::kUserArea;
+  return SecureArea::Shown(drive) ? disks::kSecureArea : "";
 }
 
 bool BeginsWith(const std::string& text, const std::string& beginning) {
@@ -40,10 +39,10 @@ disks::DriveFace Arrived(const std::string& name, const std::string& kind, const
     Configure(drive, options, fresh);
     if (!drive["power.on"].exists()) drive.Set("power.on", Uptime().count());
     face.area = AreaToShow(drive);
-    drive.Set("link.area", kAreas[static_cast<int>(face.area)]);
+    drive.Set("link.area", face.area);
   });
   face.sectors =
-      face.area == disks::Area::User ? drive.Number("sectors") : SecureArea::ShownSectors(drive);
+      face.area == disks::kUserArea ? drive.Number("sectors") : SecureArea::ShownSectors(drive);
   face.vendor = drive.Option("vendor");
   face.product = drive.Option("product");
   face.serial = drive.Option("serial");

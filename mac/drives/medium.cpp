@@ -7,6 +7,7 @@
 #include <mutex>
 #include <stdexcept>
 
+#include "mac/disks/state.h"
 #include "mac/drives/secure_area.h"
 #include "mac/drives/trace.h"
 #include "mac/machine/files.h"
@@ -172,27 +173,30 @@ void EmptySecureImage(const Drive& drive) { SecureImage(drive).Empty(); }
 std::int64_t Kind::Read(Drive& drive, std::uint64_t offset, void* data,
                         std::uint64_t length) const {
   const std::string area = drive["link.area"].asString();
+  const bool user = area == disks::kUserArea;
   const std::uint64_t end =
-      512 * (area == "user" ? drive.Number("sectors") : SecureArea::ShownSectors(drive));
+      512 * (user ? drive.Number("sectors") : SecureArea::ShownSectors(drive));
   if (offset >= end) return 0;
   length = std::min(length, end - offset);
-  auto* bytes = static_cast<std::uint8_t*>(data);
-  if (area == "secure") {
-    ReadSecureImage(drive, offset, bytes, length);
-  } else if (area == "none") {
-    std::memset(bytes, 0, length);
-  } else {
-    if (Locked(drive)) return -EACCES;
-    const std::uint64_t size = drive.SectorSize(), first = offset / size, before = offset % size;
-    const std::uint64_t count = (before + length + size - 1) / size;
-    const bool whole = length == count * size;
-    Bytes sectors(whole ? 0 : count * size);
-    const std::uint64_t sound =
-        ReadSectors(drive, first, count, whole ? bytes : sectors.data()) * size;
-    if (length && sound <= before) return -EIO;
-    length = std::min(length, sound - before);
-    if (!whole) std::copy_n(&sectors[before], length, bytes);
+  if (area == disks::kSecureArea) {
+    ReadSecureImage(drive, offset, data, length);
+    return length;
   }
+  if (!user) {
+    std::memset(data, 0, length);
+    return length;
+  }
+  if (Locked(drive)) return -EACCES;
+  auto* bytes = static_cast<std::uint8_t*>(data);
+  const std::uint64_t size = drive.SectorSize(), first = offset / size, before = offset % size;
+  const std::uint64_t count = (before + length + size - 1) / size;
+  const bool whole = length == count * size;
+  Bytes sectors(whole ? 0 : count * size);
+  const std::uint64_t sound =
+      ReadSectors(drive, first, count, whole ? bytes : sectors.data()) * size;
+  if (length && sound <= before) return -EIO;
+  length = std::min(length, sound - before);
+  if (!whole) std::copy_n(&sectors[before], length, bytes);
   return length;
 }
 

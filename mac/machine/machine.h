@@ -26,11 +26,21 @@ class Database {
  public:
   std::vector<Row> Run(const std::string& sql, const Row& parameters = {});
 };
+
+// ---- The state ----
+
 std::string Folder();
-void Read(const std::function<void(Database&)>&);    // due work, then one read transaction
-void Change(const std::function<void(Database&)>&);  // due work, then one write transaction
-bool Await(const std::function<bool()>& holds,
-           Milliseconds limit);  // looks anew at each event, key, record; limit as AwaitOther
+// Both carry out first what is due, then run one transaction.
+void Read(const std::function<void(Database&)>&);
+void Change(const std::function<void(Database&)>&);
+// Looks anew at each event, key and record. The limit is one of AwaitOther (mac/clock.h).
+bool Await(const std::function<bool()>& holds, Milliseconds limit);
+
+Value Setting(const std::string& key);  // Missing: set to `none`, or neither row nor default
+void Set(const std::string& key, const Value&);
+void Record(const std::string& kind, const Value& members);  // what left the Mac, kept for tests
+
+// ---- Events ----
 
 struct News {
   std::string kind, subject;
@@ -41,23 +51,23 @@ void Announce(const News&);  // inside a change
 // Made inside a Read, it begins where that transaction stands.
 std::shared_ptr<void> Listen(std::function<void(const std::vector<News>&)>);
 
-Value Setting(const std::string& key);  // Missing: set to `none`, or neither row nor default
-void Set(const std::string& key, const Value&);
-void Record(const std::string& kind,
-            const Value& members);  // what left the Mac, kept for tests
+// ---- Options, as people type them, and faults ----
 
-using Options = std::map<std::string, std::string>;  // KEY=VALUE pairs, as typed
+using Options = std::map<std::string, std::string>;  // KEY=VALUE pairs
 std::int64_t Number(const std::string& text);        // decimal, or 0x...
 Milliseconds Seconds(const std::string& text);       // max(): "never"
 std::int64_t Number(const Options&, const std::string& key, std::int64_t otherwise = 0);
 Milliseconds Seconds(const Options&, const std::string& key = "seconds");  // 0: missing
+
 // The fault that is on for `point`, whose words are all among `words` and whose parameters fit.
 // Counts one hit.
 std::optional<Options> Fault(const std::string& point, const std::vector<std::string>& words = {},
                              const std::function<bool(const Options&)>& fits = {});
-IOReturn FaultCode(const std::string& point, const std::vector<std::string>& words);  // 0: none
+// The same for a call that fails with the fault's `code`; 0: no fault.
+IOReturn FaultCode(const std::string& point, const std::vector<std::string>& words);
 
-// Lists of texts and options as values, and back.
+// ---- Values in other forms ----
+
 Value ToValue(const std::vector<std::string>&);
 Value ToValue(const Options&);
 std::vector<std::string> ToTexts(const Value&);

@@ -1,6 +1,5 @@
 // Many processes on one machine, killed at any moment; and machines beside each other.
 #include <gmock/gmock.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -13,6 +12,7 @@
 #include "mac/drives/drive.h"
 #include "mac/machine/agenda.h"
 #include "mac/notifications.h"
+#include "tests/support/child_process.h"
 
 using mac::Value;
 using namespace std::chrono_literals;
@@ -32,20 +32,6 @@ void Step() {
     machine::Announce({"step", std::to_string(Count("steps")), {}});
     machine::Later(0ms, "test: follow", {});
   });
-}
-
-template <class Work>
-pid_t Child(Work work) {
-  pid_t child = fork();
-  if (child != 0) return child;
-  work();
-  _exit(testing::Test::HasFailure());
-}
-
-int StatusOf(pid_t child) {
-  int status = -1;
-  waitpid(child, &status, 0);
-  return status;
 }
 
 void KillWriters(int kills) {

@@ -1,7 +1,5 @@
 // Several processes on one machine: some attach, use and detach drives, others listen.
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <map>
 
@@ -9,6 +7,7 @@
 #include "mac/disks/layout.h"
 #include "mac/machine/machine.h"
 #include "mac/registry.h"
+#include "tests/support/child_process.h"
 #include "tests/support/macctl.h"
 #include "tests/support/run_loop.h"
 
@@ -16,18 +15,6 @@ namespace {
 
 constexpr int kWriters = 4, kListeners = 2, kRounds = 10;
 constexpr int kVisits = kWriters * kRounds;
-
-pid_t InChild(const std::function<bool()>& work) {
-  const pid_t child = fork();
-  if (child != 0) return child;
-  bool good = false;
-  try {
-    good = work();
-  } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-  }
-  _exit(good ? 0 : 1);
-}
 
 void Ready() {
   mac::machine::Change([](mac::machine::Database&) {
@@ -125,14 +112,10 @@ bool HearAll() {
 TEST(Stress, ProcessesLoseNoEventAndHearNoneTwice) {
   mac::control::TestMachine machine({"system"});
   std::vector<pid_t> children;
-  for (int i = 0; i < kListeners; ++i) children.push_back(InChild(HearAll));
+  for (int i = 0; i < kListeners; ++i) children.push_back(Child([] { EXPECT_TRUE(HearAll()); }));
   for (int i = 0; i < kWriters; ++i) {
-    children.push_back(InChild([i] { return ComeAndGo("flash" + std::to_string(i)); }));
+    children.push_back(Child([i] { EXPECT_TRUE(ComeAndGo("flash" + std::to_string(i))); }));
   }
-  for (pid_t child : children) {
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
-  }
+  for (pid_t child : children) EXPECT_EQ(StatusOf(child), 0);
   EXPECT_EQ(mac::getmntinfo().size(), 3u) << "what was there at first";
 }

@@ -1,0 +1,22 @@
+// Other processes on the test's machine.
+
+#pragma once
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+// Runs `work` in a child, whose status is 0 when all that it expects holds.
+template <class Work>
+pid_t Child(Work work) {
+  const pid_t child = fork();
+  if (child != 0) return child;
+  work();
+  _exit(testing::Test::HasFailure());
+}
+
+inline int StatusOf(pid_t child) {
+  int status = -1;
+  waitpid(child, &status, 0);
+  return status;
+}
