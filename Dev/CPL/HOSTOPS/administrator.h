@@ -6,11 +6,7 @@
 #include <string>
 #include <unordered_map>
 
-#include "Dev/Foun/export.h"
 #include "mac/authorization.h"
-
-// The user's language as the product names it: "Eng", "Jap", ...
-EXPORTED std::string GetTalLang();
 
 // A step that needs rights: for which tool, and what the user is told.
 struct PrivilegedStep {

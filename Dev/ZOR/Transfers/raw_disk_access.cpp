@@ -3,7 +3,7 @@
 #include <chrono>
 #include <cstring>
 
-#include "Dev/Foun/host.h"
+#include "Dev/Foun/administrator.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/Transfers/raw_disk.h"
 #include "mac/authorization.h"
@@ -32,25 +32,12 @@ constexpr Prompt s_LanguagePrompt[] = {
     {"Ger", "Orvenda Talveron versucht, auf Ihr Gerät zuzugreifen."},
 };
 
-std::string GetTalLang() {
-  std::wstring language;
-  const bool stored = OSAL::SystemUtilsImplMac::GetRegistryAppDataValue(
-      L"SOFTWARE\\Orvenda Talveron", L"Locale", language);
-  return stored ? tp_strutils::WideToUTF8(language) : "Eng";
-}
-
 const char* PromptText() {
   const std::string language = GetTalLang();
   for (const Prompt& prompt : s_LanguagePrompt) {
     if (language == prompt.language) return prompt.text;
   }
   return s_LanguagePrompt[0].text;
-}
-
-std::string IconPath() {
-  return tp_strutils::WideToMB(
-      OSAL::SystemUtilsImplMac::GetCommonAppStorageDir() +
-      L"/Orvenda/Orvenda Talveron/OrvendaTalveron.app/Contents/Resources/icon.icns");
 }
 
 }  // namespace
@@ -67,7 +54,7 @@ bool CheckPathExist(const std::string& path) {
 }
 
 bool MacGenericXfer::_GetAuthorization(const std::string& path) {
-  const auto rights = mac::AuthorizationCreate({{"icon", IconPath()}, {"prompt", PromptText()}});
+  const auto rights = RequestWithPrompt(PromptText());
   if (!rights) {
     TP_LOG(L"SILUX", Failure, L"AuthorizationCreate failed");
     return false;

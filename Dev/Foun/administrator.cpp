@@ -1,0 +1,18 @@
+#include "Dev/Foun/administrator.h"
+
+#include "Dev/Foun/host.h"
+
+using OSAL::SystemUtilsImplMac;
+
+std::string GetTalLang() {
+  std::wstring language = L"Eng";
+  SystemUtilsImplMac::GetRegistryAppDataValue(L"SOFTWARE\\Orvenda Talveron", L"Locale", language);
+  return tp_strutils::WideToUTF8(language);
+}
+
+mac::AuthorizationRef RequestWithPrompt(const std::string& prompt) {
+  const std::string icon =
+      tp_strutils::WideToMB(SystemUtilsImplMac::GetCommonAppStorageDir()) +
+      "/Orvenda/Orvenda Talveron/OrvendaTalveron.app/Contents/Resources/icon.icns";
+  return mac::AuthorizationCreate({{"icon", icon}, {"prompt", prompt}});
+}
