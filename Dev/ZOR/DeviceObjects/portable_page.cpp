@@ -1,11 +1,5 @@
 #include "Dev/ZOR/DeviceObjects/portable_page.h"
 
-void PortablePage::PutNumber(PageField field, uint64_t number) {
-  for (size_t i = 0; i < field.length; ++i) {
-    bytes[field.offset + i] = static_cast<uint8_t>(number >> 8 * i);
-  }
-}
-
 PortablePage FactoryResetPage(uint64_t key, const std::string& serialNumber) {
   enum Code : uint8_t { WITHOUT_KEY = 1, WITH_KEY = 2 };
   constexpr PageField kSerialNumber{16, 20}, kKey{64, 8};

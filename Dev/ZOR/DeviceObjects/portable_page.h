@@ -36,7 +36,9 @@ class PortablePage {
   }
 
   // The lowest byte first; what the field has no room for is dropped.
-  void PutNumber(PageField field, uint64_t number);
+  void PutNumber(PageField field, uint64_t number) {
+    PutLittle(bytes, field.offset, number, field.length);
+  }
 
   std::vector<uint8_t> bytes;
 };

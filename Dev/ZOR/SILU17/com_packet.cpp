@@ -18,12 +18,6 @@ enum Head : size_t {
 
 constexpr size_t kStatusList = 5;
 
-void PutBig(std::vector<unsigned char>& bytes, size_t at, uint64_t value, unsigned width) {
-  for (unsigned i = 0; i < width; ++i) {
-    bytes[at + i] = static_cast<unsigned char>(value >> 8 * (width - 1 - i));
-  }
-}
-
 }  // namespace
 
 PayloadMaker::PayloadMaker(uint16_t comId, uint32_t tsn, uint32_t hsn)

@@ -9,6 +9,7 @@
 
 #include "Dev/Foun/ProductData/cards.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "mac/disks.h"
 #include "mac/host.h"
 #include "mac/process.h"
@@ -26,11 +27,9 @@ bool HoldsModeText(const char* buffer) {
 }
 
 bool IsSigned(const char* record) {
-  const auto* bytes = reinterpret_cast<const unsigned char*>(record);
-  const auto word = [&](size_t at) {
-    return bytes[at] | bytes[at + 1] << 8 | bytes[at + 2] << 16 | uint32_t{bytes[at + 3]} << 24;
-  };
-  return word(0) == product::kCardSignature && word(128) == product::kCardSignature;
+  const ByteView bytes(reinterpret_cast<const uint8_t*>(record), kSector);
+  return bytes.Little32(0) == product::kCardSignature &&
+         bytes.Little32(128) == product::kCardSignature;
 }
 
 // From 1 on.

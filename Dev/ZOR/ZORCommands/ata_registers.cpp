@@ -35,6 +35,6 @@ void ATADevSFRRead::_DoSFRReadDevice(std::vector<uint8_t>& sector) {
 
 void ATADevSFRWrite::_DoSFRWriteDevice() {
   std::vector<uint8_t> sector(kSector);
-  for (size_t i = 0; i < 4; ++i) sector[i] = static_cast<uint8_t>(value_ >> 8 * i);
+  PutLittle(sector, 0, value_, 4);
   _CheckFisAndThrow(SendDataOut(__func__, RegisterTaskFile(WRITE, address_), sector));
 }

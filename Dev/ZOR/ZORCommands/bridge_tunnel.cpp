@@ -10,10 +10,8 @@ std::optional<NVMeCQE> BridgeTunnel::Run(const NVMeAdminCommandSet& command, Dir
 
   // `way` is the step's own direction; every step also names that of the command.
   const auto passes = [&](Step step, Direction way, std::vector<uint8_t>& bytes) {
-    const auto size = [&](int shift) { return static_cast<uint8_t>(bytes.size() >> shift); };
-    const uint8_t opcode = way == TO_DRIVE ? 0xEA : 0xEB;
-    uint8_t block[16] = {opcode, 0x5A, step, 0,        direction, 0,       0,
-                         0,      0,    0,    size(24), size(16),  size(8), size(0)};
+    uint8_t block[16] = {way == TO_DRIVE ? uint8_t{0xEA} : uint8_t{0xEB}, 0x5A, step, 0, direction};
+    PutBig(block, 10, bytes.size(), 4);
     const int result = BridgeResult(
         transfer, way == TO_DRIVE     ? transfer.DataOut(block, sizeof block, bytes, timeout)
                   : way == FROM_DRIVE ? transfer.DataIn(block, sizeof block, bytes, timeout)

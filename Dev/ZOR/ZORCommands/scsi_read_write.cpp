@@ -4,6 +4,7 @@
 
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/ZORCommands/bridge_sense.h"
+#include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "Dev/ZOR/ZORCommon/errors.h"
 
 namespace {
@@ -13,8 +14,8 @@ using Block = std::array<unsigned char, 16>;
 // READ (16) or WRITE (16).
 Block Sectors(unsigned char code, uint64_t first, uint64_t count) {
   Block block{code};
-  for (int i = 0; i < 8; ++i) block[9 - i] = static_cast<unsigned char>(first >> 8 * i);
-  for (int i = 0; i < 4; ++i) block[13 - i] = static_cast<unsigned char>(count >> 8 * i);
+  PutBig(block, 2, first, 8);
+  PutBig(block, 10, count, 4);
   return block;
 }
 

@@ -3,12 +3,12 @@
 #include "Dev/ZOR/ZORCommon/byte_view.h"
 
 std::vector<uint8_t> PageOf(std::initializer_list<uint32_t> numbers, size_t size) {
-  std::vector<uint8_t> page;
-  for (uint32_t number : numbers) {
-    for (int shift = 0; shift < 32; shift += 8)
-      page.push_back(static_cast<uint8_t>(number >> shift));
+  std::vector<uint8_t> page(size);
+  size_t at = 0;
+  for (const uint32_t number : numbers) {
+    PutLittle(page, at, number, 4);
+    at += 4;
   }
-  page.resize(size);
   return page;
 }
 

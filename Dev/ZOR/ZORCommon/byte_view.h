@@ -1,4 +1,4 @@
-// Bytes that came from a drive. Reading past their end gives 0, so a short answer is never a crash.
+// Numbers in the bytes that come from a drive and go to it.
 
 #pragma once
 
@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <vector>
 
+// Bytes that came from a drive. Reading past their end gives 0, so a short answer is never a crash.
 class ByteView {
  public:
   ByteView(const uint8_t* data, size_t length) : data_(data), length_(data ? length : 0) {}
@@ -31,7 +32,6 @@ class ByteView {
     return static_cast<uint16_t>((*this)[at] << 8 | (*this)[at + 1]);
   }
   uint32_t Big32(size_t at) const { return uint32_t{Big16(at)} << 16 | Big16(at + 2); }
-  uint64_t Big64(size_t at) const { return uint64_t{Big32(at)} << 32 | Big32(at + 4); }
 
   // At most `length` bytes from `at` on.
   ByteView Part(size_t at, size_t length) const {
@@ -49,3 +49,13 @@ class ByteView {
   const uint8_t* data_;
   size_t length_;
 };
+
+// Write the lowest `width` bytes of a number. There must be room.
+template <class Bytes>
+void PutLittle(Bytes& bytes, size_t at, uint64_t value, size_t width) {
+  for (size_t i = 0; i < width; ++i) bytes[at + i] = static_cast<uint8_t>(value >> 8 * i);
+}
+template <class Bytes>
+void PutBig(Bytes& bytes, size_t at, uint64_t value, size_t width) {
+  for (size_t i = width; i-- > 0; value >>= 8) bytes[at + i] = static_cast<uint8_t>(value);
+}

@@ -6,20 +6,17 @@
 
 std::vector<uint8_t> NVMeAdminCommandSet::ToRawSQE() const {
   std::vector<uint8_t> entry(64);
-  const auto put = [&entry](size_t at, uint64_t value, int bytes) {
-    for (int i = 0; i < bytes; ++i) entry[at + i] = static_cast<uint8_t>(value >> 8 * i);
-  };
-  put(0, (OPC & 0xFF) | (PSDT & 3) << 14 | uint32_t{CID} << 16, 4);
-  put(4, NSID, 4);
-  put(16, MPTR, 8);
-  put(24, PRP1, 8);
-  put(32, PRP2, 8);
-  put(40, CDW10, 4);
-  put(44, CDW11, 4);
-  put(48, CDW12, 4);
-  put(52, CDW13, 4);
-  put(56, CDW14, 4);
-  put(60, CDW15, 4);
+  PutLittle(entry, 0, (OPC & 0xFF) | (PSDT & 3) << 14 | uint32_t{CID} << 16, 4);
+  PutLittle(entry, 4, NSID, 4);
+  PutLittle(entry, 16, MPTR, 8);
+  PutLittle(entry, 24, PRP1, 8);
+  PutLittle(entry, 32, PRP2, 8);
+  PutLittle(entry, 40, CDW10, 4);
+  PutLittle(entry, 44, CDW11, 4);
+  PutLittle(entry, 48, CDW12, 4);
+  PutLittle(entry, 52, CDW13, 4);
+  PutLittle(entry, 56, CDW14, 4);
+  PutLittle(entry, 60, CDW15, 4);
   return entry;
 }
 

@@ -5,18 +5,17 @@
 #include <cstdint>
 #include <vector>
 
+#include "Dev/ZOR/ZORCommon/byte_view.h"
+
 struct SecurityBlock {
   enum Operation : uint8_t { IN = 0xA2, OUT = 0xB5 };
 
   std::vector<uint8_t> ToRaw() const {
-    const auto byte = [](uint32_t value, int shift) {
-      return static_cast<uint8_t>(value >> shift);
-    };
     std::vector<uint8_t> block(12);
     block[0] = operation;
     block[1] = protocol;
-    for (int i = 0; i < 2; ++i) block[2 + i] = byte(spsp, 8 - 8 * i);
-    for (int i = 0; i < 4; ++i) block[6 + i] = byte(length, 24 - 8 * i);
+    PutBig(block, 2, spsp, 2);
+    PutBig(block, 6, length, 4);
     return block;
   }
 
