@@ -121,6 +121,31 @@ TEST(Administrator, GrantsNothingOnADriveThatCameMeanwhile) {
   }
 }
 
+// The same while one new volume has been found and another is still awaited.
+TEST(NewVolumes, AreNotFinishedOnADriveThatCameMeanwhile) {
+  QuickMachine machine;
+  mac::control::SetClockSpeed(10);
+  Macctl("fault volume.mount disk2s2 times=always");
+  auto done = std::async(std::launch::async, [] {
+    bool sizesSet = false;
+    return DiskObject()->CreatePartitions(
+        kDisk, L"MBR",
+        {{L"Here", L"ExFAT", 1024 * kMiB, L"64"}, {L"Away", L"ExFAT", 1024 * kMiB, L"64"}},
+        sizesSet);
+  });
+  const auto looksAtTheFirst = [](const mac::Value& start) {
+    return start["arguments"][0].asString() == "info" &&
+           start["arguments"][2].asString() == "disk2s1";
+  };
+  ASSERT_TRUE(mac::control::AwaitRecord("start", looksAtTheFirst, std::chrono::hours(1)));
+  mac::Sleep(std::chrono::seconds(1));  // it will look again in two
+  Macctl("detach usb-sata");
+  Macctl("attach sata");
+  const auto drives = AllBut("usb-sata");
+  EXPECT_FALSE(done.get());
+  EXPECT_EQ(AllBut("usb-sata"), drives);
+}
+
 TEST(Administrator, ReadsTheFirstSectorOnlyWhenGranted) {
   QuickMachine machine("14.5.0", {"sd-card"});
   for (auto [answer, type] : {std::pair("set prompt grant", L"Logical Partition"),
@@ -136,7 +161,8 @@ TEST(Administrator, ReadsTheFirstSectorOnlyWhenGranted) {
 
 TEST(NewVolumes, KeepTheirNameWhenTheirUnitSizeIsNone) {
   QuickMachine machine;
-  for (const wchar_t* size : {L"", L"many", L"0", L"64 KB", L"2097153", L"99999999999999999999"}) {
+  for (const wchar_t* size :
+       {L"", L"many", L"0", L"64 KB", L"48", L"2097153", L"99999999999999999999"}) {
     ASSERT_EQ(Diskutil({"eraseVolume", "exfat", "Old", "disk2s1"}).status, 0);
     EXPECT_EQ(FormatAsExFat(size), Outcome(true, false));
     EXPECT_EQ(LayoutOf("usb-sata"), "exfat Films 8190");
@@ -205,8 +231,9 @@ TEST(Refused, IsWhatCouldHitTheWrongDisk) {
     EXPECT_FALSE(disk->ResizePartition(kDisk, 0, *name, 0, true));
     EXPECT_FALSE(disk->GetPartitionSupportShrinkSize(kDisk, 0, *name, smallest, largest));
   }
-  // On disk 3 these were listed before, or never: another drive's, the disk itself, the Mac's own.
-  for (std::string other : {"disk2s1", "disk3", "disk0s2", "disk1"}) {
+  // On disk 3 these were listed before, or never: another drive's, the disk itself, the Mac's own,
+  // and one of several volumes in a container.
+  for (std::string other : {"disk2s1", "disk3", "disk0s2", "disk1", "disk4s1"}) {
     EXPECT_FALSE(format(L"ExFAT", other, L"ExFAT")) << other;
     EXPECT_FALSE(format(L"APFS", other, L"APFS")) << other;
     EXPECT_FALSE(resize(other, L"APFS")) << other;

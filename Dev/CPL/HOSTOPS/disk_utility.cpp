@@ -19,22 +19,6 @@ std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments
 
 bool IsDiskIdentifier(const std::string& text) { return !text.empty() && text.front() != '-'; }
 
-bool IsOnDisk(const std::string& bsdName, unsigned int diskNumber) {
-  std::vector<mac::io_service_t> above = {
-      mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(DiskName(diskNumber)))};
-  while (!above.empty()) {
-    mac::io_iterator_t children = mac::IORegistryEntryGetChildIterator(above.back());
-    above.pop_back();
-    if (!children) continue;
-    while (const mac::io_service_t child = mac::IOIteratorNext(children)) {
-      const mac::Value name = mac::IORegistryEntryCreateCFProperty(child, "BSD Name");
-      if (name.exists() && name.asString() == bsdName) return true;
-      above.push_back(child);
-    }
-  }
-  return false;
-}
-
 mac::io_service_t CPLDiskImplMac::_GetServiceFromRegistry(const mac::io_service_t& entry,
                                                           const char* className) {
   mac::io_iterator_t children = mac::IORegistryEntryGetChildIterator(entry);

@@ -17,10 +17,6 @@ inline std::string DiskName(unsigned long number) { return "disk" + std::to_stri
 // isn't empty or an option.
 bool IsDiskIdentifier(const std::string& text);
 
-// Whether a partition, or an APFS container in one, lies on that disk. Asked before each command
-// that changes one: since its name was listed, it may have passed to another drive.
-bool IsOnDisk(const std::string& bsdName, unsigned int diskNumber);
-
 // By this the partition commands choose their forms.
 enum eCPLOSVersion {
   macOS10_13 = 0,

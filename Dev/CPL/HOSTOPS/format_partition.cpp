@@ -79,39 +79,41 @@ bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
     return false;
   };
   allocationSizeSet = true;
+  const ChangedDisk disk(diskNumber);
   const Way* way = FindWay(currentFileSystem == L"APFS", fileSystem, _GetMacOSVersion());
-  if (!way || !IsOnDisk(partition, diskNumber)) {
+  if (!way || !disk.Holds(partition)) {
     return failed(L"Executing Format Partition Command Failed");
   }
 
   NewExFatOrApfsPartition volume = {_CreateTempNameWithTime(), tp_strutils::WideToUTF8(name),
                                     tp_strutils::WideToUTF8(allocationSize), ""};
-  if (!_RunDiskPartitionCommands(FillIn(way->command, {{kPartition, partition},
-                                                       {kName, volume.finalName},
-                                                       {kTemporary, volume.temporaryName}}))) {
+  const Command command = FillIn(
+      way->command,
+      {{kPartition, partition}, {kName, volume.finalName}, {kTemporary, volume.temporaryName}});
+  if (!_RunDiskPartitionCommands(disk, command)) {
     return failed(L"Executing Format Partition Command Failed");
   }
 
   if (way->finish == Finish::AwaitPartition || way->finish == Finish::AwaitContainer) {
     const bool inVolumeList = way->finish == Finish::AwaitContainer;
-    return _CheckIfApfsFound(partition, diskNumber, name, inVolumeList) || failed(way->notFound);
+    return _CheckIfApfsFound(disk, partition, name, inVolumeList) || failed(way->notFound);
   }
   NewVolumes volumes = {volume};
-  if (!_GetExfatOrJHFSVolList(volumes, diskNumber, nullptr)) {
+  if (!_GetExfatOrJHFSVolList(disk, volumes, nullptr)) {
     allocationSizeSet = way->finish == Finish::ConvertToAPFS;
     return failed(way->notFound);
   }
   if (way->finish == Finish::ConvertToAPFS) {
-    return _ConvertJhfsToApfs(volumes) ||
+    return _ConvertJhfsToApfs(disk, volumes) ||
            failed(L"Failed to Format JHFS+ partition to APFS partition");
   }
   if (way->finish == Finish::EraseToExFAT &&
       !_RunDiskPartitionCommands(
-          {"eraseVolume", "exfat", volume.finalName, volumes.front().device})) {
+          disk, {"eraseVolume", "exfat", volume.finalName, volumes.front().device})) {
     return failed(L"Failed to convert JHFS+ partition to ExFAT partition : " +
                   tp_strutils::UTF8ToWide(volumes.front().device));
   }
-  const bool finished = _CreateExfatVolWithAlocSize(volumes, allocationSizeSet);
+  const bool finished = _CreateExfatVolWithAlocSize(disk, volumes, allocationSizeSet);
   if (!allocationSizeSet) failed(L"Failed to Set Allocation Unit Size to ExFAT partition");
   return finished;
 } catch (const std::exception& error) {

@@ -15,37 +15,26 @@ using tp_strutils::WideToUTF8;
 
 namespace {
 
-// Its exit status; none when it could not be started.
-std::optional<int> RunDiskUtility(const Command& command) {
-  mac::NSTask task;
-  task.launchPath = "/usr/sbin/diskutil";
-  task.arguments = command;
-  if (!task.launch()) return {};
-  task.waitUntilExit();
-  return task.terminationStatus();
+bool Rename(const ChangedDisk& disk, const NewExFatOrApfsPartition& volume) {
+  return disk.Run({"rename", volume.device, volume.finalName});
 }
 
-bool Succeeds(const Command& command) { return RunDiskUtility(command) == 0; }
-
-bool Rename(const NewExFatOrApfsPartition& volume) {
-  return Succeeds({"rename", volume.device, volume.finalName});
-}
-
-// In bytes; "" for a size that exFAT doesn't have, which ends at 32 MiB.
+// In bytes; "" for a size that exFAT doesn't have: all are powers of two, up to 32 MiB.
 std::string UnitSizeOf(const NewExFatOrApfsPartition& volume) {
   constexpr uint64_t kLargest = 32 * 1024;
   const std::string& text = volume.allocationSize;
   const char* end = text.data() + text.size();
   uint64_t size = 0;
   const auto [rest, error] = std::from_chars(text.data(), end, size);
-  const bool valid = error == std::errc() && rest == end && size > 0 && size <= kLargest;
+  const bool powerOfTwo = size > 0 && (size & (size - 1)) == 0;
+  const bool valid = error == std::errc() && rest == end && powerOfTwo && size <= kLargest;
   return valid ? std::to_string(size * 1024) : "";
 }
 
 }  // namespace
 
-bool _RunDiskPartitionCommands(const Command& command) {
-  const std::optional<int> status = RunDiskUtility(command);
+bool _RunDiskPartitionCommands(const ChangedDisk& disk, const Command& command) {
+  const std::optional<int> status = disk.StatusOf(command);
   if (!status) {
     TP_LOG(kDiskModule, Failure, L"Executing Disk Partitions Command Failed");
   } else if (*status != 0) {
@@ -65,7 +54,8 @@ std::string _CreateTempNameWithTime(const Command& taken) {
   return name;
 }
 
-bool _GetExfatOrJHFSVolList(NewVolumes& volumes, int diskNumber, const wchar_t* fileSystem) {
+bool _GetExfatOrJHFSVolList(const ChangedDisk& disk, NewVolumes& volumes,
+                            const wchar_t* fileSystem) {
   auto isMissing = [](const NewExFatOrApfsPartition& volume) { return volume.device.empty(); };
   auto find = [&](NewExFatOrApfsPartition& volume, const std::vector<CPLVolumeInfo>& present) {
     for (const CPLVolumeInfo& entry : present) {
@@ -77,7 +67,7 @@ bool _GetExfatOrJHFSVolList(NewVolumes& volumes, int diskNumber, const wchar_t* 
   for (int attempt = 0; attempt < 3; ++attempt) {
     mac::Sleep(2s);
     std::vector<CPLVolumeInfo> present;
-    CPLDiskImplMac().GetDiskVolumeList(present, diskNumber, true, false);
+    CPLDiskImplMac().GetDiskVolumeList(present, disk.Number(), true, false);
     for (NewExFatOrApfsPartition& volume : volumes) find(volume, present);
     if (std::none_of(volumes.begin(), volumes.end(), isMissing)) return true;
   }
@@ -88,15 +78,15 @@ bool _GetExfatOrJHFSVolList(NewVolumes& volumes, int diskNumber, const wchar_t* 
   return false;
 }
 
-bool _ConvertJhfsToApfs(const NewVolumes& volumes) {
+bool _ConvertJhfsToApfs(const ChangedDisk& disk, const NewVolumes& volumes) {
   bool done = true;
   for (const NewExFatOrApfsPartition& volume : volumes) {
-    if (!Rename(volume)) {
+    if (!Rename(disk, volume)) {
       TP_LOG(kDiskModule, Failure,
              L"Disk Rename and Set Allocation Unit Size failed for: " << volume.device);
       done = false;
     }
-    if (!_RunDiskPartitionCommands({"apfs", "convert", volume.device})) {
+    if (!_RunDiskPartitionCommands(disk, {"apfs", "convert", volume.device})) {
       TP_LOG(kDiskModule, Failure, L"Executing Create Partitions Command Failed");
       done = false;
     }
@@ -104,11 +94,12 @@ bool _ConvertJhfsToApfs(const NewVolumes& volumes) {
   return done;
 }
 
-bool _CreateExfatVolWithAlocSize(const NewVolumes& volumes, bool& allocationSizeSet) {
+bool _CreateExfatVolWithAlocSize(const ChangedDisk& disk, const NewVolumes& volumes,
+                                 bool& allocationSizeSet) {
   allocationSizeSet = false;
   bool renamed = true;
   for (const NewExFatOrApfsPartition& volume : volumes) {
-    if (Rename(volume)) continue;
+    if (Rename(disk, volume)) continue;
     TP_LOG(kDiskModule, Failure, L"Disk Rename failed for: " << volume.device);
     renamed = false;
   }
@@ -121,30 +112,29 @@ bool _CreateExfatVolWithAlocSize(const NewVolumes& volumes, bool& allocationSize
   std::copy_if(volumes.begin(), volumes.end(), std::back_inserter(sized),
                [](const auto& volume) { return !UnitSizeOf(volume).empty(); });
   if (sized.empty()) return true;
-  const std::string& first = sized.front().device;
-  const mac::io_service_t medium = MediumOf(first);
   mac::AuthorizationRef rights;
   const Answer answer = AskAdministrator(kSetChosenAllocationSize, rights);
   if (answer != Answer::Granted) return answer == Answer::Refused;
 
   bool allSet = sized.size() == volumes.size();
   for (const NewExFatOrApfsPartition& volume : sized) {
-    if (MediumOf(first) != medium) return false;
-    if (!Succeeds({"unmount", volume.device})) {
+    if (!disk.IsThere()) return false;
+    if (!disk.Run({"unmount", volume.device})) {
       TP_LOG(kDiskModule, Failure, L"UnMounting failed for: " << volume.device);
       allSet = false;
       continue;
     }
-    const bool formatted = FormatExFat(rights, volume.device, volume.finalName, UnitSizeOf(volume));
-    if (!MountAgain(volume.device) || !formatted) return false;
+    const bool formatted =
+        FormatExFat(disk, rights, volume.device, volume.finalName, UnitSizeOf(volume));
+    if (!MountAgain(disk, volume.device) || !formatted) return false;
   }
   allocationSizeSet = allSet;
   return true;
 }
 
-bool _CheckIfApfsFound(const std::string& device, int diskNumber, const std::wstring& name,
+bool _CheckIfApfsFound(const ChangedDisk& disk, const std::string& device, const std::wstring& name,
                        bool inVolumeList) {
-  CPLDiskImplMac disk;
+  CPLDiskImplMac lists;
   auto isVolume = [&](const CPLVolumeInfo& entry) {
     return WideToUTF8(entry.bsdName) == device && !entry.apfsVolumes.empty() &&
            entry.apfsVolumes.front().volumeName == name;
@@ -152,13 +142,13 @@ bool _CheckIfApfsFound(const std::string& device, int diskNumber, const std::wst
   auto isPartition = [&](const CPLPartitionInfo& entry) {
     return WideToUTF8(entry.bsdName) == device;
   };
-  for (int attempt = 0; attempt < 20; ++attempt) {
+  for (int attempt = 0; attempt < 20 && disk.IsThere(); ++attempt) {
     std::vector<CPLVolumeInfo> volumes;
     std::vector<CPLPartitionInfo> partitions;
     if (inVolumeList) {
-      disk.GetDiskVolumeList(volumes, diskNumber, true, false);
+      lists.GetDiskVolumeList(volumes, disk.Number(), true, false);
     } else {
-      disk.GetDiskPartitionList(partitions, diskNumber, false);
+      lists.GetDiskPartitionList(partitions, disk.Number(), false);
     }
     if (std::any_of(volumes.begin(), volumes.end(), isVolume) ||
         std::any_of(partitions.begin(), partitions.end(), isPartition)) {
@@ -170,27 +160,23 @@ bool _CheckIfApfsFound(const std::string& device, int diskNumber, const std::wst
   return false;
 }
 
-mac::io_service_t MediumOf(const std::string& device) {
-  return mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(device));
-}
-
-bool FormatExFat(const mac::AuthorizationRef& rights, const std::string& device,
-                 const std::string& name, const std::string& unitSize) {
+bool FormatExFat(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
+                 const std::string& device, const std::string& name, const std::string& unitSize) {
   mac::NSTask formatter;
-  if (!mac::AuthorizationExecuteWithPrivileges(
-          rights, kSetAllocationSize.tool, {"-R", "-v", name, "-b", unitSize, "/dev/r" + device},
-          &formatter)) {
+  if (!disk.IsThere() || !mac::AuthorizationExecuteWithPrivileges(
+                             rights, kSetAllocationSize.tool,
+                             {"-R", "-v", name, "-b", unitSize, "/dev/r" + device}, &formatter)) {
     return false;
   }
   formatter.waitUntilExit();
   return formatter.terminationStatus() == 0;
 }
 
-bool MountAgain(const std::string& device) {
+bool MountAgain(const ChangedDisk& disk, const std::string& device) {
   mac::Sleep(1s);
   for (int attempt = 0; attempt < 6; ++attempt) {
     if (attempt > 0) mac::Sleep(3s);
-    if (Succeeds({"mount", device})) return true;
+    if (disk.Run({"mount", device})) return true;
   }
   return false;
 }
@@ -212,21 +198,22 @@ VolumesToCreate::VolumesToCreate(const std::vector<CPLNewVolume>& volumes, eCPLO
   }
 }
 
-bool VolumesToCreate::Finish(const char* operation, int diskNumber, bool& allocationSizeSet) {
+bool VolumesToCreate::Finish(const char* operation, const ChangedDisk& disk,
+                             bool& allocationSizeSet) {
   auto failed = [&](const wchar_t* text) {
     TP_LOG_AS(operation, kDiskModule, Failure, text);
     return false;
   };
   if (!jhfs_.empty()) {
-    const bool allFound = _GetExfatOrJHFSVolList(jhfs_, diskNumber, L"hfs");
-    const bool converted = _ConvertJhfsToApfs(jhfs_);
+    const bool allFound = _GetExfatOrJHFSVolList(disk, jhfs_, L"hfs");
+    const bool converted = _ConvertJhfsToApfs(disk, jhfs_);
     if (!allFound) return failed(L"Failed to Convert JHFS+ partitions to APFS partitions");
     if (!converted) return failed(L"Failed to Format JHFS+ partition to APFS partition");
   }
   allocationSizeSet = true;
   if (exFat_.empty()) return true;
-  const bool allFound = _GetExfatOrJHFSVolList(exFat_, diskNumber, L"exfat");
-  const bool finished = _CreateExfatVolWithAlocSize(exFat_, allocationSizeSet);
+  const bool allFound = _GetExfatOrJHFSVolList(disk, exFat_, L"exfat");
+  const bool finished = _CreateExfatVolWithAlocSize(disk, exFat_, allocationSizeSet);
   allocationSizeSet = allocationSizeSet && allFound;
   return finished || failed(L"Setting Allocation Unit Size Failed to Execute");
 }

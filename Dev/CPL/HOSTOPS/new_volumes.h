@@ -3,7 +3,8 @@
 // The disk utility cannot make every volume as the user wants it in one command. Such a volume is
 // made under a temporary name, found again by that name in the disk's volume list, and finished:
 // renamed, then converted to APFS or made anew with the chosen allocation unit size. Nothing is
-// undone when a step fails. Every function waits for the programs that it starts.
+// undone when a step fails. Every function waits for the programs that it starts, and fails once
+// the disk has left.
 
 #pragma once
 
@@ -11,15 +12,12 @@
 #include <vector>
 
 #include "Dev/CPL/HOSTOPS/administrator.h"
+#include "Dev/CPL/HOSTOPS/changed_disk.h"
 #include "Dev/CPL/HOSTOPS/disk_utility.h"
 #include "Dev/CPL/disk.h"
-#include "mac/registry.h"
 
-// The disk utility's arguments, each as one text.
-using Command = std::vector<std::string>;
-
-// True when the disk utility ended with status 0.
-bool _RunDiskPartitionCommands(const Command& command);
+// True when the disk utility ended with status 0; else it is logged.
+bool _RunDiskPartitionCommands(const ChangedDisk& disk, const Command& command);
 
 // "ORV" and six digits of the clock, differing from every text in `taken`.
 std::string _CreateTempNameWithTime(const Command& taken = {});
@@ -35,30 +33,29 @@ using NewVolumes = std::vector<NewExFatOrApfsPartition>;
 // Finds new volumes on a disk and sets their `device`. Those that don't appear are removed from
 // `volumes`, and the result is false. Of several volumes only those of the given file system count;
 // null: a single volume that was formatted, known by its name alone.
-bool _GetExfatOrJHFSVolList(NewVolumes& volumes, int diskNumber, const wchar_t* fileSystem);
+bool _GetExfatOrJHFSVolList(const ChangedDisk& disk, NewVolumes& volumes,
+                            const wchar_t* fileSystem);
 
 // Gives found JHFS+ volumes their final names and converts them. False when any step failed; the
 // other volumes are finished all the same.
-bool _ConvertJhfsToApfs(const NewVolumes& volumes);
+bool _ConvertJhfsToApfs(const ChangedDisk& disk, const NewVolumes& volumes);
 
 // Gives found exFAT volumes their final names and allocation unit sizes; asks for administrator
 // rights. A refusal is a success without those sizes, as `allocationSizeSet` tells.
-bool _CreateExfatVolWithAlocSize(const NewVolumes& volumes, bool& allocationSizeSet);
+bool _CreateExfatVolWithAlocSize(const ChangedDisk& disk, const NewVolumes& volumes,
+                                 bool& allocationSizeSet);
 
 // Waits up to a minute for an APFS volume: in the volume list, a container `device` whose first
 // volume has that name; in the partition list, a partition `device`.
-bool _CheckIfApfsFound(const std::string& device, int diskNumber, const std::wstring& name,
+bool _CheckIfApfsFound(const ChangedDisk& disk, const std::string& device, const std::wstring& name,
                        bool inVolumeList);
 
-// What now carries that name: another drive's volume, perhaps, once the user has been asked.
-mac::io_service_t MediumOf(const std::string& device);
-
 // Formats an unmounted volume as exFAT with allocation units of that many bytes.
-bool FormatExFat(const mac::AuthorizationRef& rights, const std::string& device,
-                 const std::string& name, const std::string& unitSize);
+bool FormatExFat(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
+                 const std::string& device, const std::string& name, const std::string& unitSize);
 
 // Tries for a while: the system may still be looking at a volume that was just made.
-bool MountAgain(const std::string& device);
+bool MountAgain(const ChangedDisk& disk, const std::string& device);
 
 // Several new volumes as part of one command, and what is left to do for them afterwards.
 class VolumesToCreate {
@@ -68,7 +65,7 @@ class VolumesToCreate {
                   Command& command);
 
   // Once the command has run. `operation` is named in log records.
-  bool Finish(const char* operation, int diskNumber, bool& allocationSizeSet);
+  bool Finish(const char* operation, const ChangedDisk& disk, bool& allocationSizeSet);
 
  private:
   NewVolumes exFat_, jhfs_;

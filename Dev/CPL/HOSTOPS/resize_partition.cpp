@@ -15,14 +15,37 @@ bool Failed(const char* operation, const std::string& text) {
 }
 
 // Up to macOS 10.15 a deleted container leaves a JHFS+ volume in its place.
-bool DeletePlaceholder(const std::string& temporaryName, int diskNumber) {
+bool DeletePlaceholder(const ChangedDisk& disk, const std::string& temporaryName) {
   NewVolumes placeholder = {{temporaryName, "NONAME", "", ""}};
-  if (!_GetExfatOrJHFSVolList(placeholder, diskNumber, L"hfs")) {
+  if (!_GetExfatOrJHFSVolList(disk, placeholder, L"hfs")) {
     return Failed("DeletePartition", "Error is getting the updated mount point");
   }
   const auto& [_, name, allocationSize, device] = placeholder.front();
-  return _RunDiskPartitionCommands({"eraseVolume", "free", name, device}) ||
+  return _RunDiskPartitionCommands(disk, {"eraseVolume", "free", name, device}) ||
          Failed("DeletePartition", "Failed to delete JHFS+ partition : " + device);
+}
+
+bool Delete(const ChangedDisk& disk, const std::string& partition,
+            const std::wstring& fileSystem) try {
+  const std::string temporaryName = _CreateTempNameWithTime();
+  const bool isContainer = fileSystem == L"APFS";
+  const bool leavesVolume = isContainer && CPLDiskImplMac::_GetMacOSVersion() <= macOS10_15;
+  Command command = {"eraseVolume", "free", temporaryName, partition};
+  if (isContainer) command = {"apfs", "deleteContainer", partition};
+  if (leavesVolume) command.push_back(temporaryName);
+
+  if (!disk.Holds(partition) || !_RunDiskPartitionCommands(disk, command)) {
+    return Failed("DeletePartition", "Executing Delete Partition Command Failed");
+  }
+  return !leavesVolume || DeletePlaceholder(disk, temporaryName);
+} catch (const std::exception& error) {
+  return Failed("DeletePartition", std::string("Deleting a partition failed: ") + error.what());
+}
+
+bool Grow(const ChangedDisk& disk, const std::string& container) {
+  return (disk.Holds(container) &&
+          _RunDiskPartitionCommands(disk, {"APFS", "resizeContainer", container, "0"})) ||
+         Failed("ResizePartition", "Executing Resize Partition Command Failed");
 }
 
 }  // namespace
@@ -48,41 +71,23 @@ bool CPLDiskImplMac::GetPartitionSupportShrinkSize(unsigned char, unsigned int,
 
 bool CPLDiskImplMac::ResizePartition(unsigned char diskNumber, unsigned int,
                                      const std::string& container, unsigned long long, bool) {
-  return (IsOnDisk(container, diskNumber) &&
-          _RunDiskPartitionCommands({"APFS", "resizeContainer", container, "0"})) ||
-         Failed(__func__, "Executing Resize Partition Command Failed");
+  return Grow(ChangedDisk(diskNumber), container);
 }
 
 bool CPLDiskImplMac::DeletePartition(unsigned char diskNumber, unsigned int,
-                                     const std::string& partition,
-                                     const std::wstring& fileSystem) try {
-  const std::string temporaryName = _CreateTempNameWithTime();
-  const bool isContainer = fileSystem == L"APFS";
-  const bool leavesVolume = isContainer && _GetMacOSVersion() <= macOS10_15;
-  Command command = {"eraseVolume", "free", temporaryName, partition};
-  if (isContainer) command = {"apfs", "deleteContainer", partition};
-  if (leavesVolume) command.push_back(temporaryName);
-
-  if (!IsOnDisk(partition, diskNumber) || !_RunDiskPartitionCommands(command)) {
-    return Failed(__func__, "Executing Delete Partition Command Failed");
-  }
-  return !leavesVolume || DeletePlaceholder(temporaryName, diskNumber);
-} catch (const std::exception& error) {
-  return Failed(__func__, std::string("Deleting a partition failed: ") + error.what());
+                                     const std::string& partition, const std::wstring& fileSystem) {
+  return Delete(ChangedDisk(diskNumber), partition, fileSystem);
 }
 
-bool CPLDiskImplMac::DeleteAndReSizePartition(unsigned int diskNumber, unsigned char grownNumber,
-                                              std::string& grownContainer,
-                                              unsigned long long extraSize,
-                                              unsigned char deletedNumber,
-                                              std::string& deletedPartition,
+bool CPLDiskImplMac::DeleteAndReSizePartition(unsigned int diskNumber, unsigned char,
+                                              std::string& grownContainer, unsigned long long,
+                                              unsigned char, std::string& deletedPartition,
                                               std::wstring& deletedFileSystem, bool alreadyFree) {
-  const auto disk = static_cast<unsigned char>(diskNumber);
+  const ChangedDisk disk(diskNumber);
   // Nothing is deleted for a container that cannot grow.
-  return (IsOnDisk(grownContainer, diskNumber) &&
-          (alreadyFree ||
-           DeletePartition(disk, deletedNumber, deletedPartition, deletedFileSystem)) &&
-          ResizePartition(disk, grownNumber, grownContainer, extraSize, true)) ||
+  return (disk.Holds(grownContainer) &&
+          (alreadyFree || Delete(disk, deletedPartition, deletedFileSystem)) &&
+          Grow(disk, grownContainer)) ||
          Failed(__func__, "Delete and Resize Partition failed");
 }
 
@@ -94,12 +99,13 @@ bool CPLDiskImplMac::ResizeAndCreatePartitions(unsigned int diskNumber, unsigned
   const bool known = std::all_of(volumes.begin(), volumes.end(), [](const CPLNewVolume& volume) {
     return std::get<1>(volume) == L"ExFAT" || std::get<1>(volume) == L"APFS";
   });
+  const ChangedDisk disk(diskNumber);
   Command command = {"APFS", "resizeContainer", container, std::to_string(newSize) + "b"};
   VolumesToCreate created(volumes, _GetMacOSVersion(), command);
-  if (!known || !IsOnDisk(container, diskNumber) || !_RunDiskPartitionCommands(command)) {
+  if (!known || !disk.Holds(container) || !_RunDiskPartitionCommands(disk, command)) {
     return Failed(__func__, "Executing Resize and Creating Partition Command Failed");
   }
-  return created.Finish(__func__, static_cast<int>(diskNumber), allocationSizeSet);
+  return created.Finish(__func__, disk, allocationSizeSet);
 } catch (const std::exception& error) {
   return Failed(__func__, std::string("Resizing a container failed: ") + error.what());
 }

@@ -13,12 +13,10 @@ constexpr char kNewVolume[] = "NewVolume";
 // From this size on a disk gets a GPT table, whose first partition is the system's.
 constexpr unsigned long long kLargeDisk = 2'001'000'000'000;
 
-bool SetAllocationSize(const std::string& device) {
-  const mac::io_service_t medium = MediumOf(device);
+bool SetAllocationSize(const ChangedDisk& disk, const std::string& device) {
   mac::AuthorizationRef rights;
   if (AskAdministrator(kSetAllocationSize, rights) != Answer::Granted) return false;
-  if (MediumOf(device) != medium) return false;
-  if (FormatExFat(rights, device, kNewVolume, "131072")) return true;
+  if (FormatExFat(disk, rights, device, kNewVolume, "131072")) return true;
   TP_LOG(kDiskModule, Failure, L"AuthorizationExecuteWithPrivileges failed");
   return false;
 }
@@ -27,18 +25,19 @@ bool SetAllocationSize(const std::string& device) {
 
 bool CPLDiskImplMac::InitializeAndFormatDisk(unsigned char diskNumber, unsigned long long size) {
   const char* scheme = size >= kLargeDisk ? "GPT" : "MBR";
-  return runDiskUtil({"partitionDisk", DiskName(diskNumber), scheme, "ExFAT", kNewVolume, "0b"})
-      .has_value();
+  return ChangedDisk(diskNumber)
+      .Run({"partitionDisk", DiskName(diskNumber), scheme, "ExFAT", kNewVolume, "0b"});
 }
 
 bool CPLDiskImplMac::SetAllocationSizeForDisk(unsigned char diskNumber, unsigned long long size) {
+  const ChangedDisk disk(diskNumber);
   const mac::Value list =
       DiskUtilityList(__func__, L"physical disks", {"list", "-plist", DiskName(diskNumber)});
   const std::string device = list["AllDisks"][size >= kLargeDisk ? 2 : 1].asString();
-  if (device.empty() || !runDiskUtil({"unmount", device})) return false;
+  if (device.empty() || !disk.Run({"unmount", device})) return false;
 
-  const bool set = SetAllocationSize(device);
-  if (MountAgain(device) && set) return true;
+  const bool set = SetAllocationSize(disk, device);
+  if (MountAgain(disk, device) && set) return true;
   TP_LOG(kDiskModule, Failure, L"Setting allocation block size to 128KB failed");
   return false;
 }
@@ -46,13 +45,14 @@ bool CPLDiskImplMac::SetAllocationSizeForDisk(unsigned char diskNumber, unsigned
 bool CPLDiskImplMac::CreatePartitions(unsigned char diskNumber, const std::wstring& scheme,
                                       const std::vector<CPLNewVolume>& volumes,
                                       bool& allocationSizeSet) try {
+  const ChangedDisk disk(diskNumber);
   Command command = {"partitionDisk", DiskName(diskNumber), tp_strutils::WideToUTF8(scheme)};
   VolumesToCreate created(volumes, _GetMacOSVersion(), command);
-  if (!_RunDiskPartitionCommands(command)) {
+  if (!_RunDiskPartitionCommands(disk, command)) {
     TP_LOG(kDiskModule, Failure, L"Executing Create Partitions Command Failed");
     return false;
   }
-  return created.Finish(__func__, diskNumber, allocationSizeSet);
+  return created.Finish(__func__, disk, allocationSizeSet);
 } catch (const std::exception& error) {
   TP_LOG(kDiskModule, Caught, L"Creating partitions failed: " << error.what());
   return false;

@@ -1,0 +1,38 @@
+// The disk that an operation changes.
+//
+// Disk numbers are reused, and with them the names of partitions and containers: a drive that comes
+// while another leaves takes over all of them, in the middle of an operation, too. So an operation
+// makes one of these first and changes the disk through it alone. Once that drive has left, nothing
+// is changed any more, whatever bears its names.
+
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "mac/registry.h"
+
+// The disk utility's arguments, each as one text.
+using Command = std::vector<std::string>;
+
+class ChangedDisk {
+ public:
+  explicit ChangedDisk(unsigned int number);
+
+  int Number() const { return static_cast<int>(number_); }
+  bool IsThere() const;
+
+  // Whether that is a partition of the disk, or an APFS container in one. A single APFS volume is
+  // not: the disk utility would take its whole container.
+  bool Holds(const std::string& bsdName) const;
+
+  // Runs the disk utility to its end. True when its exit status was 0.
+  bool Run(const Command& command) const { return StatusOf(command) == 0; }
+  // None when it could not be started, or the disk has left.
+  std::optional<int> StatusOf(const Command& command) const;
+
+ private:
+  unsigned int number_;
+  mac::io_service_t entry_;
+};
