@@ -16,11 +16,6 @@ int ZOR_PortableWithTBMac::Run(const char* operation, const std::function<int()>
   return eResult_StdException;
 }
 
-int ZOR_PortableWithTBMac::NotSupported(const char* operation) const {
-  TP_LOG_AS(operation, kModule, Failure, L"Doesn't support this feature");
-  return eResult_Failed;
-}
-
 int ZOR_PortableWithTBMac::Send(const char* operation, eSPSP function, Bytes& data,
                                 const wchar_t* failure) {
   const int result = SendCommand_DataOut(function, data);

@@ -16,12 +16,12 @@
 #include <functional>
 #include <optional>
 
+#include "Dev/ZOR/DeviceObjects/plain_portable.h"
 #include "Dev/ZOR/DeviceObjects/secure_area.h"
-#include "Dev/ZOR/ZORCommon/portable_ssd.h"
 #include "Dev/ZOR/ZORCommon/security_block.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
-class ZOR_PortableWithTBMac : public ISIL_PortableSSD {
+class ZOR_PortableWithTBMac : public PlainPortable {
  public:
   using Bytes = std::vector<unsigned char>;
 
@@ -45,13 +45,11 @@ class ZOR_PortableWithTBMac : public ISIL_PortableSSD {
 
   // `scsi` may be null: nothing travels by it.
   ZOR_PortableWithTBMac(Owned<IScsiXfer> scsi, Owned<ISNTXfer> snt, const std::string& devicePath)
-      : m_pScsiXfer(std::move(scsi)), m_pSntXfer(std::move(snt)), m_devPath(devicePath) {}
+      : PlainPortable(kModule),
+        m_pScsiXfer(std::move(scsi)),
+        m_pSntXfer(std::move(snt)),
+        m_devPath(devicePath) {}
 
-  void Release() override { delete this; }
-
-  // The drive needs no start-up, and has no first use to prepare.
-  int Init(bool) override { return eResult_Done; }
-  int InitTCGDevice() override { return eResult_Done; }
   int CheckStatus() override;
 
   int ValidatePassword(const std::string& password) override;
@@ -86,23 +84,11 @@ class ZOR_PortableWithTBMac : public ISIL_PortableSSD {
   std::string GetSerialNumber() const override;
   unsigned long long GetChunkSize() const override { return 32768; }
 
-  // What this drive doesn't have: a fingerprint reader, a USB bridge, a PSID.
-  int BeginToEnrollFingerprint(unsigned int) override { return NotSupported(__func__); }
-  int GetFingerprintStatus(unsigned int, bool&) override { return NotSupported(__func__); }
-  int GetFingerprintEnrollStatus(eFP_Status&) override { return NotSupported(__func__); }
-  int CancelToEnrollFingerprint() override { return NotSupported(__func__); }
-  int RemoveFingerprint(unsigned int) override { return NotSupported(__func__); }
-  int SetFingerprintInfo(unsigned int, const std::string&) override {
-    return NotSupported(__func__);
-  }
+  // It has no USB bridge.
   int GetBridgeASICType(unsigned short&) override { return NotSupported(__func__); }
   int ReadBridgeConfig(BridgeConfig_ASMedia&) override { return NotSupported(__func__); }
   int WriteBridgeConfig(BridgeConfig_ASMedia&) override { return NotSupported(__func__); }
   int WriteBridgeFirmware(Bytes&) override { return NotSupported(__func__); }
-  int Lock(const std::string&) override { return NotSupported(__func__); }
-  int Revert(std::string) override { return NotSupported(__func__); }
-  int CheckPSID(const std::string&) override { return NotSupported(__func__); }
-  int SecureErase() override { return NotSupported(__func__); }
 
  private:
   static constexpr wchar_t kModule[] = L"SILN17";
@@ -118,8 +104,6 @@ class ZOR_PortableWithTBMac : public ISIL_PortableSSD {
   // Runs an operation's body. What it throws is logged under the operation's name, and becomes its
   // result.
   static int Run(const char* operation, const std::function<int()>& body);
-
-  int NotSupported(const char* operation) const;
 
   // One request, as part of the operation under whose name a failure is logged. 1 or 2.
   int Send(const char* operation, eSPSP function, Bytes& data,

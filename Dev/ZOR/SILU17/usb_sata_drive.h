@@ -16,24 +16,20 @@
 #include <optional>
 #include <type_traits>
 
+#include "Dev/ZOR/DeviceObjects/plain_portable.h"
 #include "Dev/ZOR/DeviceObjects/secure_area.h"
 #include "Dev/ZOR/ZORCommon/ata_drive_data.h"
-#include "Dev/ZOR/ZORCommon/portable_ssd.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
 class BridgeChip;
 
-class ZOR_UsbAtaWithSAT : public ISIL_PortableSSD {
+class ZOR_UsbAtaWithSAT : public PlainPortable {
  public:
   using Bytes = std::vector<unsigned char>;
 
   // Takes both transfers over.
   ZOR_UsbAtaWithSAT(IAtaXfer* ataXfer, IScsiXfer* scsiXfer);
 
-  void Release() override { delete this; }
-
-  int Init(bool fingerprintCapable) override;
-  int InitTCGDevice() override;
   int CheckStatus() override;
 
   int ValidatePassword(const std::string& password) override;  // legacy: only of a locked drive
@@ -72,19 +68,14 @@ class ZOR_UsbAtaWithSAT : public ISIL_PortableSSD {
   std::string GetSerialNumber() const override;
   unsigned long long GetChunkSize() const override;
 
-  // What these drives don't have.
-  int BeginToEnrollFingerprint(unsigned int slot) override;
-  int GetFingerprintStatus(unsigned int slot, bool& enrolled) override;
-  int GetFingerprintEnrollStatus(eFP_Status& status) override;
-  int CancelToEnrollFingerprint() override;
-  int RemoveFingerprint(unsigned int slot) override;
-  int SetFingerprintInfo(unsigned int slot, const std::string& name) override;
-  unsigned char GetFingerprintCount() const override;
-  const char* GetFingerprintName(unsigned int slot) const override;
-  int Lock(const std::string& password) override;
-  int Revert(std::string psid) override;
-  int CheckPSID(const std::string& psid) override;
-  int SecureErase() override;
+  unsigned char GetFingerprintCount() const override {
+    NotSupported(__func__);
+    return 0;
+  }
+  const char* GetFingerprintName(unsigned int) const override {
+    NotSupported(__func__);
+    return nullptr;
+  }
 
  protected:
   // Ends an operation: the text is logged, the result is its answer.
