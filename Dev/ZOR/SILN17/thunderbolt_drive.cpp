@@ -6,16 +6,6 @@
 #include "Dev/ZOR/ZORCommon/scsi_sense.h"
 #include "Dev/ZOR/ZORCommon/security_protocol.h"
 
-int ZOR_PortableWithTBMac::Run(const char* operation, const std::function<int()>& body) try {
-  return body();
-} catch (const FieldOverflow&) {
-  TP_LOG_AS(operation, kModule, Failure, L"Buffer Overflow while copying");
-  return eResult_Failed;
-} catch (const std::exception& e) {
-  TP_LOG_AS(operation, kModule, Failure, L"Unexpected std exception, what: " << e.what());
-  return eResult_StdException;
-}
-
 int ZOR_PortableWithTBMac::Send(const char* operation, eSPSP function, Bytes& data,
                                 const wchar_t* failure) {
   const int result = SendCommand_DataOut(function, data);

@@ -13,7 +13,6 @@
 #pragma once
 
 #include <array>
-#include <functional>
 #include <optional>
 
 #include "Dev/ZOR/DeviceObjects/plain_portable.h"
@@ -45,7 +44,7 @@ class ZOR_PortableWithTBMac : public PlainPortable {
 
   // `scsi` may be null: nothing travels by it.
   ZOR_PortableWithTBMac(Owned<IScsiXfer> scsi, Owned<ISNTXfer> snt, const std::string& devicePath)
-      : PlainPortable(kModule),
+      : PlainPortable(kModule, L"Buffer Overflow while copying"),
         m_pScsiXfer(std::move(scsi)),
         m_pSntXfer(std::move(snt)),
         m_devPath(devicePath) {}
@@ -101,10 +100,6 @@ class ZOR_PortableWithTBMac : public PlainPortable {
     size_t cipherAt;
   };
 
-  // Runs an operation's body. What it throws is logged under the operation's name, and becomes its
-  // result.
-  static int Run(const char* operation, const std::function<int()>& body);
-
   // One request, as part of the operation under whose name a failure is logged. 1 or 2.
   int Send(const char* operation, eSPSP function, Bytes& data,
            const wchar_t* failure = L"Failed DataOut, ret: ");
@@ -127,7 +122,6 @@ class ZOR_PortableWithTBMac : public PlainPortable {
   bool EncryptPassword(Bytes& cipher, const std::string& password, const std::string& newPassword);
   int SendPassword(const char* operation, const PasswordRequest& request,
                    const std::string& password, const std::string& newPassword = "");
-  int SetNameAndPassword(const std::string& name, const std::string& password);
   int UpdateName(const std::string& name, const std::string& password);
 
   SecurityBlock m_cdb;

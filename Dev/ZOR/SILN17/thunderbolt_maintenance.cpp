@@ -2,13 +2,10 @@
 
 #include <algorithm>
 
-#include "Dev/Foun/logger.h"
 #include "Dev/ZOR/SILN17/thunderbolt_drive.h"
 #include "Dev/ZOR/ZORCommon/byte_view.h"
 
 namespace {
-
-constexpr unsigned kFirmwareTimeout = 15;  // seconds
 
 // Fields of the drive's state.
 constexpr size_t kImageValid = 4, kVersionRecord = 16, kVersionLength = 8, kSerial = 52,
@@ -19,24 +16,20 @@ constexpr size_t kImageValid = 4, kVersionRecord = 16, kVersionLength = 8, kSeri
 
 // Firmware travels by the system's own NVMe driver.
 int ZOR_PortableWithTBMac::FirmwareImageDownload(Bytes& chunk, unsigned long offset) {
-  constexpr char kOperation[] = "FirmwareImageDownload";
-  return Run(kOperation, [&] {
+  return Guarded(__func__, [&] {
     const int result = m_pSntXfer->InboxDownloadFW(chunk.size(), offset, chunk.data(), chunk.size(),
-                                                   kFirmwareTimeout);
-    if (result == SILC_OK) return eResult_Done;
-    TP_LOG_AS(kOperation, kModule, Failure, L"Failed to download the image, ret: " << result);
-    return eResult_Failed;
+                                                   kCommandTimeout);
+    if (result == SILC_OK) return;
+    throw Refusal{L"Failed to download the image, ret: " + std::to_wstring(result)};
   });
 }
 
 int ZOR_PortableWithTBMac::FirmwareImageCommit() {
-  constexpr char kOperation[] = "FirmwareImageCommit";
   constexpr unsigned kSlot = 1;
-  return Run(kOperation, [&] {
-    const int result = m_pSntXfer->InboxActivateFW(kSlot, kFirmwareTimeout);
-    if (result == SILC_OK) return eResult_Done;
-    TP_LOG_AS(kOperation, kModule, Failure, L"Failed to activate the firmware, ret: " << result);
-    return eResult_Failed;
+  return Guarded(__func__, [&] {
+    const int result = m_pSntXfer->InboxActivateFW(kSlot, kCommandTimeout);
+    if (result == SILC_OK) return;
+    throw Refusal{L"Failed to activate the firmware, ret: " + std::to_wstring(result)};
   });
 }
 
@@ -48,12 +41,12 @@ int ZOR_PortableWithTBMac::GetRbuf(unsigned int& value) {
 
 int ZOR_PortableWithTBMac::Relink() {
   constexpr char kOperation[] = "Relink";
-  return Run(kOperation, [&] { return Send(kOperation, eSPSP_ReEnumeration, PortablePage()); });
+  return Guarded(kOperation, [&] { return Send(kOperation, eSPSP_ReEnumeration, PortablePage()); });
 }
 
 int ZOR_PortableWithTBMac::GetRandomKey(unsigned long long& key) {
   constexpr char kOperation[] = "GetRandomKey";
-  return Run(kOperation, [&] {
+  return Guarded(kOperation, [&] {
     Bytes reply(kPage);
     const int result = Receive(kOperation, eSPSP_GetRandomKey, reply);
     if (result == eResult_Done) key = ByteView(reply).Little64(0);
@@ -63,7 +56,7 @@ int ZOR_PortableWithTBMac::GetRandomKey(unsigned long long& key) {
 
 int ZOR_PortableWithTBMac::FactoryReset(unsigned long long key) {
   constexpr char kOperation[] = "FactoryReset";
-  return Run(kOperation, [&] {
+  return Guarded(kOperation, [&] {
     const auto serial = m_currentInfo.begin() + kSerial;
     PortablePage page = FactoryResetPage(key, {serial, serial + kSerialLength});
     return Send(kOperation, eSPSP_FactoryReset, page.bytes, L"Failed to reset, ret: ");

@@ -24,7 +24,7 @@ enum eUpdateStep : uint8_t { kChangePassword = 5, kRemovePassword = 6, kChangeNa
 
 int ZOR_PortableWithTBMac::CheckStatus() {
   constexpr char kOperation[] = "CheckStatus";
-  return Run(kOperation, [&] {
+  return Guarded(kOperation, [&] {
     Bytes reply(kPage);
     if (Receive(kOperation, eSPSP_GetCurrentRIRAInfo, reply,
                 L"Failed to get current information, ret: ") != eResult_Done) {
@@ -68,12 +68,9 @@ int ZOR_PortableWithTBMac::ChangePassword(const std::string& password,
 int ZOR_PortableWithTBMac::SendPassword(const char* operation, const PasswordRequest& request,
                                         const std::string& password,
                                         const std::string& newPassword) {
-  return Run(operation, [&]() -> int {
+  return Guarded(operation, [&]() -> int {
     Bytes cipher(kCipherLength);
-    if (!EncryptPassword(cipher, password, newPassword)) {
-      TP_LOG_AS(operation, kModule, Failure, L"Internal error");
-      return eResult_Failed;
-    }
+    if (!EncryptPassword(cipher, password, newPassword)) throw Refusal{L"Internal error"};
     PortablePage page(request.step);
     page.Put({request.cipherAt, kCipherLength}, cipher);
     return Send(operation, request.function, std::move(page));
@@ -115,33 +112,15 @@ bool ZOR_PortableWithTBMac::EncryptPassword(Bytes& cipher, const std::string& pa
 }
 
 int ZOR_PortableWithTBMac::SetMasterUserName(const std::string& name, const std::string& password) {
-  return GetMode() == eMode_NotSetUp ? SetNameAndPassword(name, password)
-                                     : UpdateName(name, password);
-}
-
-// The first set-up. When the password fails, the name stays.
-int ZOR_PortableWithTBMac::SetNameAndPassword(const std::string& name,
-                                              const std::string& password) {
-  constexpr char kOperation[] = "SetMasterUserName";
-  if (SetMasterUserNameWithoutPassword(name) != eResult_Done) {
-    TP_LOG_AS(kOperation, kModule, Failure, L"Failed to set name");
-    return eResult_Failed;
-  }
-  if (SetPassword(password) != eResult_Done) {
-    TP_LOG_AS(kOperation, kModule, Failure, L"Failed to set d");
-    return eResult_Failed;
-  }
-  return eResult_Done;
+  if (GetMode() != eMode_NotSetUp) return UpdateName(name, password);
+  return Guarded(__func__, [&] { SetNameAndPassword(name, password); });
 }
 
 int ZOR_PortableWithTBMac::UpdateName(const std::string& name, const std::string& password) {
   constexpr char kOperation[] = "SetMasterUserName";
-  return Run(kOperation, [&]() -> int {
+  return Guarded(kOperation, [&]() -> int {
     Bytes cipher(kCipherLength);
-    if (!EncryptPassword(cipher, password, "")) {
-      TP_LOG_AS(kOperation, kModule, Failure, L"Internal error");
-      return eResult_Failed;
-    }
+    if (!EncryptPassword(cipher, password, "")) throw Refusal{L"Internal error"};
     PortablePage page(kChangeName);
     page.Put(kName, name);
     page.Put({160, kCipherLength}, cipher);
@@ -151,7 +130,7 @@ int ZOR_PortableWithTBMac::UpdateName(const std::string& name, const std::string
 
 int ZOR_PortableWithTBMac::SetMasterUserNameWithoutPassword(const std::string& name) {
   constexpr char kOperation[] = "SetMasterUserNameWithoutPassword";
-  return Run(kOperation, [&] {
+  return Guarded(kOperation, [&] {
     const bool first = GetMode() == eMode_NotSetUp;
     PortablePage page(first ? uint8_t{kSetName} : uint8_t{kChangeName});
     page.Put(kName, name);

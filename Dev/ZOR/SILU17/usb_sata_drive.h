@@ -12,9 +12,7 @@
 
 #pragma once
 
-#include <functional>
 #include <optional>
-#include <type_traits>
 
 #include "Dev/ZOR/DeviceObjects/plain_portable.h"
 #include "Dev/ZOR/DeviceObjects/secure_area.h"
@@ -78,38 +76,11 @@ class ZOR_UsbAtaWithSAT : public PlainPortable {
   }
 
  protected:
-  // Ends an operation: the text is logged, the result is its answer.
-  struct Refusal {
-    std::wstring text;
-    int result = eResult_Failed;
-  };
-
-  // What it means that the drive aborted a command. Drives refuse wrong passwords in this way, and
-  // whatever doesn't fit their state.
-  enum class Abort { kRefusal, kError };
-
-  // Runs an operation's body, which answers for itself or, when it returns nothing, 1. What it
-  // throws is logged under the operation's name, but for a refusal by the drive.
-  template <class Body>
-  static int Guarded(const char* operation, Body body, Abort abort = Abort::kRefusal) {
-    if constexpr (std::is_void_v<decltype(body())>) {
-      const auto done = [&]() -> int {
-        body();
-        return eResult_Done;
-      };
-      return Run(operation, done, abort);
-    } else {
-      return Run(operation, body, abort);
-    }
-  }
-
   // Each command runs on a transfer of its own.
   IAtaXfer* NewTransfer() const { return ataXfer_->Clone(); }
 
  private:
   enum Protocol { kLegacy, kLog };
-
-  static int Run(const char* operation, const std::function<int()>& body, Abort abort);
 
   // One page of a SMART log. Both throw `ZORCommandsLExcept`.
   Bytes ReadLog(uint8_t log) const;

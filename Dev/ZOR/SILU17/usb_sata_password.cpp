@@ -114,13 +114,7 @@ int ZOR_UsbAtaWithSAT::ChangePassword(const std::string& oldPassword,
 
 int ZOR_UsbAtaWithSAT::SetMasterUserName(const std::string& name, const std::string& password) {
   return Guarded(__func__, [&] {
-    if (GetMode() == eMode_NotSetUp) {
-      if (SetMasterUserNameWithoutPassword(name) != eResult_Done) {
-        throw Refusal{L"Failed to set name"};
-      }
-      if (SetPassword(password) != eResult_Done) throw Refusal{L"Failed to set d"};
-      return;
-    }
+    if (GetMode() == eMode_NotSetUp) return SetNameAndPassword(name, password);
     PortablePage page(kSetName[protocol_]);
     PutProof(page, kNameProof, password);
     page.Put(kName, name);

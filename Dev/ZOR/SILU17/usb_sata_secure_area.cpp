@@ -54,18 +54,14 @@ int ZOR_UsbAtaWithSAT::ShadowAreaEnd() {
 // The drive checks its image while it is read.
 int ZOR_UsbAtaWithSAT::ShadowAreaVerify(unsigned long size) {
   constexpr unsigned long kRead = 65536;
-  const auto expectDone = [](int result) {
-    if (result == eResult_Done) return;
-    throw Refusal{L"Failed to set information, ret: " + std::to_wstring(result), result};
-  };
   return Guarded(__func__, [&] {
     if (protocol_ == kLegacy) return;
-    expectDone(ShadowAreaBegin(size, false));
+    ExpectInformationSet(ShadowAreaBegin(size, false));
     Bytes ignored(kRead);
     for (unsigned long offset = 0; offset < size; offset += kRead) {
       ATASmartReadLogSector(NewTransfer()).DoSmartReadLogSector(ignored, DATA);
     }
-    expectDone(ShadowAreaEnd());
+    ExpectInformationSet(ShadowAreaEnd());
   });
 }
 
