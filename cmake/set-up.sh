@@ -2,7 +2,7 @@
 # Sourced from the project's own folder.
 set -eu
 
-packages="g++ cmake ninja-build ccache pkg-config openssl libssl-dev libjsoncpp-dev libsqlite3-dev libgtest-dev libgmock-dev"
+packages="g++ cmake ninja-build ccache pkg-config openssl libssl-dev libjsoncpp-dev libsqlite3-dev libgtest-dev libgmock-dev unzip"
 
 as_root() {
   if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi
@@ -29,8 +29,11 @@ build() {
   local preset="${1:-normal}" folder=build
   shift || true
   [ "$preset" = normal ] || folder="build-$preset"
-  [ -f "$folder/build.ninja" ] || cmake --preset "$preset" >"/tmp/configure.$$" || { cat "/tmp/configure.$$"; return 1; }
-  rm -f "/tmp/configure.$$"
+  if [ ! -f "$folder/build.ninja" ]; then
+    echo "Building; the first time this takes some minutes"
+    cmake --preset "$preset" >"/tmp/configure.$$" || { cat "/tmp/configure.$$"; return 1; }
+    rm "/tmp/configure.$$"
+  fi
   ninja -C "$folder" --quiet "$@"
 }
 
