@@ -3,10 +3,7 @@
 include(GoogleTest)
 
 function(add_tests name)
-  cmake_parse_arguments(T "" "TIMEOUT" "USES" ${ARGN})
-  if(NOT T_TIMEOUT)
-    set(T_TIMEOUT 60)
-  endif()
+  cmake_parse_arguments(T "" "" "USES" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   add_executable(test-${name} ${sources})
   # As deep below the libraries as the product's own programs.
@@ -18,10 +15,13 @@ function(add_tests name)
   add_dependencies(test-${name} mac-program extensions)
   # Cases without a Mac of their own share one; the user's stays out of it.
   string(MD5 tree "${CMAKE_BINARY_DIR}")
-  set(properties TIMEOUT ${T_TIMEOUT} ENVIRONMENT "MAC_MACHINE=/tmp/talveron-tests-${tree}")
-  # The sanitizer opens libraries in our place and so loses our run path.
+  set(properties ENVIRONMENT "MAC_MACHINE=/tmp/talveron-tests-${tree}")
   if(CMAKE_CXX_FLAGS MATCHES "-fsanitize")
-    list(APPEND properties ENVIRONMENT_MODIFICATION "LD_LIBRARY_PATH=set:${PRODUCT_LIBRARIES}")
+    # The sanitizer opens libraries in our place and so loses our run path.
+    list(APPEND properties TIMEOUT 240
+      ENVIRONMENT_MODIFICATION "LD_LIBRARY_PATH=set:${PRODUCT_LIBRARIES}")
+  else()
+    list(APPEND properties TIMEOUT 60)
   endif()
   gtest_discover_tests(test-${name} TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST
     DISCOVERY_TIMEOUT 60 PROPERTIES ${properties})
