@@ -108,6 +108,17 @@ TEST(SataDrives, Health) {
 
 // ---- Self-tests ----
 
+// A busy bridge may bring neither data nor the drive's registers.
+TEST(SataDrives, NoAnswerIsNoIdentity) {
+  const Service service({"usb-sata"});
+  const auto info = service.Make<ISILDevInfo>("usb-sata", kInterfaceDevInfo);
+  const auto smart = service.Make<ISILDevSMARTInfo>("usb-sata", kInterfaceDevSmartInfo);
+  Fault({"drive.scsi", "usb-sata", "sense=none", "times=2"});
+  EXPECT_EQ(info->Execute(), DEV_FAILED);
+  EXPECT_EQ(smart->Execute(), DEV_FAILED);
+  EXPECT_EQ(info->Execute(), DEV_OK);
+}
+
 TEST(SataDrives, SelfTests) {
   const Service service({"sata", "usb-sata"});
   for (const auto& drive : kBothRoads) {

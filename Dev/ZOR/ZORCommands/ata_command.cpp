@@ -54,6 +54,11 @@ void ATACommandBase::CheckConfirmed(const AtaOutput_D2H& registers) const {
   throw ZORCommandsLExcept(SILC_DEVICE_ERROR, ENODATA, nullptr);
 }
 
+void ATACommandBase::CheckDelivered(const AtaOutput_D2H& registers,
+                                    const std::vector<uint8_t>& data) const {
+  ByteView(data).HoldsData() ? _CheckFisAndThrow(registers) : CheckConfirmed(registers);
+}
+
 void ATACommandBase::_CheckAbortBitAndZeroBufferAndRethrow(const ZORCommandsLExcept& error,
                                                            const std::vector<uint8_t>& buffer) {
   if (error.kind != SILC_ABORTED) throw error;

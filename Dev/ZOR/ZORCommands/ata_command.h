@@ -50,6 +50,10 @@ class ATACommandBase {
   // a bridge that told nothing of the command is a DEVICE_ERROR, too.
   void CheckConfirmed(const AtaOutput_D2H& registers) const;
 
+  // For reads that no drive answers with zeros alone: then they may have brought nothing, and the
+  // drive must have confirmed them.
+  void CheckDelivered(const AtaOutput_D2H& registers, const std::vector<uint8_t>& data) const;
+
   const Owned<IAtaXfer> transfer_;
 
  private:

@@ -66,7 +66,8 @@ void ATAIdentifyDevice::GetIdentifyData(IdentifyData& data) {
 }
 
 void ATAIdentifyDevice::_DoIdentifyDevice(std::vector<uint8_t>& block) {
-  _CheckFisAndThrow(SendDataIn(__func__, TaskFile(0xEC, 0, Sectors(block)), block));
+  const AtaOutput_D2H out = SendDataIn(__func__, TaskFile(0xEC, 0, Sectors(block)), block);
+  CheckDelivered(out, block);
 }
 
 void ATAIdentifyDeviceParser::Parse(IATAIdentifyDevice::IdentifyData& data,

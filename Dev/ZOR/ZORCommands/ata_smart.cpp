@@ -39,7 +39,7 @@ void ATASmartDevice::ReadSector(const char* command, uint8_t features,
                                 std::vector<uint8_t>& sector) {
   const AtaOutput_D2H out = SendDataIn(command, SmartTaskFile(features, Sectors(sector)), sector);
   try {
-    _CheckFisAndThrow(out);
+    CheckDelivered(out, sector);
   } catch (const ZORCommandsLExcept&) {
     if (ByteView(sector).HoldsData()) return;
     TP_LOG_AS(command, L"ZORCommands", Failure, L"Buffer all zero");
