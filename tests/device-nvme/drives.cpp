@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <functional>
+#include <future>
 #include <sstream>
+#include <thread>
 
 #include "tests/support/firmware_image.h"
 #include "tests/support/service.h"
@@ -108,6 +110,24 @@ TEST(NvmeDrives, Health) {
     ASSERT_EQ(smart->Execute(), DEV_OK);
     EXPECT_FALSE(smart->IsHealthFair());
     EXPECT_EQ(smart->GetHealthStatus(), ISILDevSMARTInfo::GOOD);
+  }
+}
+
+// Bridges take a command in three phases: another one must not come between them.
+TEST(NvmeDrives, TwoAskAtOnce) {
+  const Service service({"usb-nvme", "sd-express"});
+  for (const auto& [drive, second] : {std::pair("usb-nvme", "eb5a81"), {"sd-express", "e4"}}) {
+    SCOPED_TRACE(drive);
+    control::Run({"drive", drive, "temperature=51"});
+    const auto temperature = [&service, name = std::string(drive)] {
+      const auto smart = service.Make<ISILDevSMARTInfo>(name, kInterfaceDevSmartInfo);
+      return smart->Execute() == DEV_OK ? smart->GetTemperatureCelsius() : 0;
+    };
+    Fault({"drive.slow", drive, "seconds=0.3", "match=" + std::string(second)});
+    auto other = std::async(std::launch::async, temperature);
+    while (control::Run({"show", "faults"}).size() != 0) std::this_thread::yield();
+    EXPECT_EQ(temperature(), 51);
+    EXPECT_EQ(other.get(), 51);
   }
 }
 

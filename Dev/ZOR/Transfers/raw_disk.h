@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <string>
 
-#include "Dev/ZOR/Transfers/disk_turn.h"
+#include "Dev/ZOR/ZORCommon/drive_turn.h"
 #include "Dev/ZOR/ZORCommon/raw_disk_transfer.h"
 #include "Dev/ZOR/ZORCommon/results.h"
 
@@ -52,7 +52,7 @@ class MacGenericXfer : public IGenericXfer {
 
   std::string path_;
   int descriptor_ = -1;
-  DiskTurn turn_;  // as long as the disk is open
+  DriveTurn turn_;  // as long as the disk is open
   bool inHealthMode_ = false;
 };
 

@@ -18,7 +18,8 @@ std::set<std::string> taken;
 bool DriveTurn::Begin(const std::string& devicePath) {
   End();
   std::unique_lock lock(guard);
-  if (!ended.wait_for(lock, kLongestWait, [&] { return taken.count(devicePath) == 0; })) return false;
+  if (!ended.wait_for(lock, kLongestWait, [&] { return taken.count(devicePath) == 0; }))
+    return false;
   taken.insert(devicePath);
   drive_ = devicePath;
   return true;
