@@ -6,9 +6,9 @@
 
 #include "Dev/ZOR/ZORCommands/ata_identify.h"
 #include "Dev/ZOR/ZORCommands/ata_logs.h"
-#include "Dev/ZOR/ZORCommands/ata_registers.h"
 #include "Dev/ZOR/ZORCommands/ata_smart.h"
 #include "Dev/ZOR/ZORCommands/ata_standby.h"
+#include "Dev/ZOR/ZORCommands/ata_vendor_mode.h"
 #include "expect.h"
 #include "tests/support/log_records.h"
 #include "tests/support/transfers.h"

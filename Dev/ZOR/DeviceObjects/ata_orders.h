@@ -4,7 +4,6 @@
 #pragma once
 
 #include "Dev/ZOR/DeviceObjects/frame.h"
-#include "Dev/ZOR/ZORCommands/ata_registers.h"
 #include "Dev/ZOR/ZORCommands/ata_smart.h"
 #include "Dev/ZOR/ZORCommands/ata_standby.h"
 #include "Dev/ZOR/ZORCommands/ata_vendor_mode.h"
