@@ -43,7 +43,8 @@ TEST(BackupPath, IsKeptBelowItsVolume) {
   const char* cases[][2] = {
       {"/Volumes/Data/a/b.txt", "a/b.txt"},       {"/Volumes/Data/a/", "a/"},
       {"/Volumes/Data/two\nlines", "two\nlines"}, {"/Volumes/Data", "/Volumes/Data"},
-      {"/Volumes/Data/", "/Volumes/Data/"},       {"/Users/x/a.txt", "/Users/x/a.txt"}};
+      {"/Volumes/Data/", "/Volumes/Data/"},       {"/Users/x/a.txt", "/Users/x/a.txt"},
+      {"/Volumes/Data//a/b.txt", "a/b.txt"}};
   for (const auto& [whole, below] : cases)
     EXPECT_EQ(DiskObject()->GetRelativePathFromMountPoint(whole, true).native(), below);
 }

@@ -79,8 +79,9 @@ path CPLDiskImplMac::GetRelativePathFromMountPoint(const path& whole, std::optio
   const std::string& text = whole.native();
   if (text.compare(0, kVolumes.size(), kVolumes) != 0) return whole;
   const size_t end = text.find('/', kVolumes.size());  // of the volume's name
-  const bool below = end != std::string::npos && end > kVolumes.size() && end + 1 < text.size();
-  return below ? path(text.substr(end + 1)) : whole;
+  // A second slash there would make the rest an absolute path.
+  const size_t below = text.find_first_not_of('/', end);
+  return end > kVolumes.size() && below != std::string::npos ? path(text.substr(below)) : whole;
 }
 
 // By the text alone: a link on the old volume says nothing about the new one, and neither it nor

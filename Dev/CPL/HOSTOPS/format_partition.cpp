@@ -91,7 +91,8 @@ bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
       way->command,
       {{kPartition, partition}, {kName, volume.finalName}, {kTemporary, volume.temporaryName}});
   if (!_RunDiskPartitionCommands(disk, command)) {
-    return failed(L"Executing Format Partition Command Failed");
+    if (!way->fromAPFS) failed(L"Executing Format Partition Command Failed");
+    return false;
   }
 
   if (way->finish == Finish::AwaitPartition || way->finish == Finish::AwaitContainer) {
@@ -100,7 +101,7 @@ bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
   }
   NewVolumes volumes = {volume};
   if (!_GetExfatOrJHFSVolList(disk, volumes, nullptr)) {
-    allocationSizeSet = way->finish == Finish::ConvertToAPFS;
+    allocationSizeSet = way->fromAPFS || way->finish == Finish::ConvertToAPFS;
     return failed(way->notFound);
   }
   if (way->finish == Finish::ConvertToAPFS) {
@@ -114,7 +115,8 @@ bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
                   tp_strutils::UTF8ToWide(volumes.front().device));
   }
   const bool finished = _CreateExfatVolWithAlocSize(disk, volumes, allocationSizeSet);
-  if (!allocationSizeSet) failed(L"Failed to Set Allocation Unit Size to ExFAT partition");
+  if (!allocationSizeSet && way->fromAPFS)
+    failed(L"Failed to Set Allocation Unit Size to ExFAT partition");
   return finished;
 } catch (const std::exception& error) {
   TP_LOG(kDiskModule, Caught, L"Formatting a partition failed: " << error.what());
