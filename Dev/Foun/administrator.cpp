@@ -2,7 +2,7 @@
 
 #include "Dev/Foun/host.h"
 
-using OSAL::SystemUtilsImplMac;
+namespace OSAL {
 
 std::string GetTalLang() {
   std::wstring language = L"Eng";
@@ -16,3 +16,5 @@ mac::AuthorizationRef RequestWithPrompt(const std::string& prompt) {
       "/Orvenda/Orvenda Talveron/OrvendaTalveron.app/Contents/Resources/icon.icns";
   return mac::AuthorizationCreate({{"icon", icon}, {"prompt", prompt}});
 }
+
+}  // namespace OSAL

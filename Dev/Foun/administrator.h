@@ -4,11 +4,14 @@
 
 #include <string>
 
-#include "Dev/Foun/export.h"
 #include "mac/authorization.h"
 
-// The user's language as the product names it: "Eng", "Jap", ... Also an export of HOSTOPS.
-EXPORTED std::string GetTalLang();
+namespace OSAL {
+
+// The user's language as the product names it: "Eng", "Jap", ...
+std::string GetTalLang();
 
 // A request with this text and the product's icon. Empty when the host can't make one.
 mac::AuthorizationRef RequestWithPrompt(const std::string& prompt);
+
+}  // namespace OSAL

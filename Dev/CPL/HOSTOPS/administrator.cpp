@@ -13,11 +13,13 @@ std::string PromptOf(const PrivilegedStep& step) {
 
 }  // namespace
 
+std::string GetTalLang() { return OSAL::GetTalLang(); }
+
 Answer AskAdministrator(const PrivilegedStep& step, mac::AuthorizationRef& rights) {
   auto failed = [&](const wchar_t* text) {
     TP_LOG_AS(step.name, kDiskModule, Failure, text << step.logged);
   };
-  rights = RequestWithPrompt(PromptOf(step));
+  rights = OSAL::RequestWithPrompt(PromptOf(step));
   if (!rights) {
     failed(L"AuthorizationCreate failed");
     return Answer::NotAsked;

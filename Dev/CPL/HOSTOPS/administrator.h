@@ -6,7 +6,10 @@
 #include <string>
 #include <unordered_map>
 
+#include "Dev/Foun/export.h"
 #include "mac/authorization.h"
+
+EXPORTED std::string GetTalLang();  // for users of the library
 
 // A step that needs rights: for which tool, and what the user is told.
 struct PrivilegedStep {

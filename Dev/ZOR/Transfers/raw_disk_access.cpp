@@ -33,7 +33,7 @@ constexpr Prompt s_LanguagePrompt[] = {
 };
 
 const char* PromptText() {
-  const std::string language = GetTalLang();
+  const std::string language = OSAL::GetTalLang();
   for (const Prompt& prompt : s_LanguagePrompt) {
     if (language == prompt.language) return prompt.text;
   }
@@ -54,7 +54,7 @@ bool CheckPathExist(const std::string& path) {
 }
 
 bool MacGenericXfer::_GetAuthorization(const std::string& path) {
-  const auto rights = RequestWithPrompt(PromptText());
+  const auto rights = OSAL::RequestWithPrompt(PromptText());
   if (!rights) {
     TP_LOG(L"SILUX", Failure, L"AuthorizationCreate failed");
     return false;
