@@ -92,7 +92,8 @@ bool SystemUtilsImplMac::IsMachineBooted() {
 }
 
 void SystemUtilsImplMac::MarkLastUpTime() {
-  const int64_t nanoseconds = mac::Now().time_since_epoch() / std::chrono::nanoseconds(1);
+  // Whole microseconds, as all its records are.
+  const int64_t nanoseconds = mac::Now().time_since_epoch() / std::chrono::microseconds(1) * 1000;
   std::ofstream file(MakeNativePath(GetCommonAppStorageDir() + kProductFolder + kStartUpFile),
                      std::ios::binary | std::ios::app);
   file.write(reinterpret_cast<const char*>(&nanoseconds), sizeof nanoseconds);

@@ -26,6 +26,8 @@ class AtaLibCtrl : public AtaTransferFactory {
   }
 };
 
+using ScsiLibCtrl = ScsiTransferFactory;
+
 }  // namespace
 
 extern "C" EXPORTED int SILAX_CreateCtrl(IAtaLibCtrl** ctrl) try {
@@ -37,7 +39,7 @@ extern "C" EXPORTED int SILAX_CreateCtrl(IAtaLibCtrl** ctrl) try {
 }
 
 extern "C" EXPORTED int SILAX_CreateScsiCtrl(IScsiLibCtrl** ctrl) try {
-  *ctrl = new ScsiTransferFactory(kModule);
+  *ctrl = new ScsiLibCtrl(kModule);
   return SILC_OK;
 } catch (const std::exception& e) {
   TP_LOG(kModule, Caught, L"std::exception, what: " << e.what());

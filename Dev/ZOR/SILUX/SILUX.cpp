@@ -42,6 +42,10 @@ class UsbLibCtrl : public IUsbLibCtrl {
   }
 };
 
+using UsbAtaLibCtrl = AtaTransferFactory;
+using UsbScsiLibCtrl = ScsiTransferFactory;
+using UsbNVMeLibCtrl = NVMeTransferFactory;
+
 }  // namespace
 
 extern "C" EXPORTED int SILUX_CreateCtrl(IUsbLibCtrl** ctrl) try {
@@ -53,7 +57,7 @@ extern "C" EXPORTED int SILUX_CreateCtrl(IUsbLibCtrl** ctrl) try {
 }
 
 extern "C" EXPORTED int SILUX_CreateAtaCtrl(IAtaLibCtrl** ctrl) try {
-  *ctrl = new AtaTransferFactory(kModule);
+  *ctrl = new UsbAtaLibCtrl(kModule);
   return SILC_OK;
 } catch (const std::exception& e) {
   TP_LOG(kModule, Caught, L"std::exception [" << e.what() << L"]");
@@ -61,7 +65,7 @@ extern "C" EXPORTED int SILUX_CreateAtaCtrl(IAtaLibCtrl** ctrl) try {
 }
 
 extern "C" EXPORTED int SILUX_CreateScsiCtrl(IScsiLibCtrl** ctrl) try {
-  *ctrl = new ScsiTransferFactory(kModule);
+  *ctrl = new UsbScsiLibCtrl(kModule);
   return SILC_OK;
 } catch (const std::exception& e) {
   TP_LOG(kModule, Caught, L"std::exception, what: " << e.what());
@@ -69,7 +73,7 @@ extern "C" EXPORTED int SILUX_CreateScsiCtrl(IScsiLibCtrl** ctrl) try {
 }
 
 extern "C" EXPORTED int SILUX_CreateNvmeCtrl(INVMeLibCtrl** ctrl) try {
-  *ctrl = new NVMeTransferFactory(kModule);
+  *ctrl = new UsbNVMeLibCtrl(kModule);
   return SILC_OK;
 } catch (const std::exception& e) {
   TP_LOG(kModule, Failure, L"std::exception [" << e.what() << L"]");

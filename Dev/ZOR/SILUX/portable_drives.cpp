@@ -75,14 +75,15 @@ std::optional<UsbIdentity> Identify(const mac::io_service_t& device) {
   if (!Has(kMakerVendors, vendor.asUInt()) && !Has(kCardReaderVendors, vendor.asUInt())) {
     return std::nullopt;
   }
-  const auto& products = product::kPortableProducts;
-  const auto entry = std::find(std::begin(products), std::end(products), product.asUInt());
-  if (entry == std::end(products)) return std::nullopt;
+  const auto& pValidPidList = product::kPortableProducts;
+  const auto entry =
+      std::find(std::begin(pValidPidList), std::end(pValidPidList), product.asUInt());
+  if (entry == std::end(pValidPidList)) return std::nullopt;
 
   const bool known = std::any_of(std::begin(kNameWords), std::end(kNameWords),
                                  [&](auto word) { return name.find(word) != std::string::npos; });
   if (!known) return std::nullopt;
-  return UsbIdentity{vendor.asUInt(), static_cast<int>(entry - std::begin(products))};
+  return UsbIdentity{vendor.asUInt(), static_cast<int>(entry - std::begin(pValidPidList))};
 }
 
 std::string ProductTag(const UsbIdentity& drive) {

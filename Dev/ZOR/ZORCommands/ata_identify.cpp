@@ -15,6 +15,13 @@ class IdentifyBlock {
   uint16_t Word(size_t word) const { return bytes_.Little16(2 * word); }
   bool Bit(size_t word, unsigned bit) const { return Word(word) >> bit & 1; }
 
+  // Sets the flag when the bit is set, and leaves it alone otherwise.
+  void _ExtractATABoolean(bool& flag, size_t word, unsigned bit) const {
+    if (Bit(word, bit)) flag = true;
+  }
+
+  uint8_t _ExtractATAUint8(size_t word) const { return static_cast<uint8_t>(Word(word)); }
+
   // The first word is the lowest.
   uint64_t _ExtractATAUint64(size_t first, size_t last) const {
     uint64_t value = 0;
@@ -83,14 +90,14 @@ void ATAIdentifyDeviceParser::Parse(IATAIdentifyDevice::IdentifyData& data,
   data.NegotiatedSpeed = words.Word(77) >> 1 & 7;
   data.AtaMajorVersion =
       words.Bit(80, 8) ? 8 : words.HighestBit(80, 7, 4).value_or(data.AtaMajorVersion);
-  data.MultipleSectorCount = static_cast<uint8_t>(words.Word(47));
+  data.MultipleSectorCount = words._ExtractATAUint8(47);
   data.LogicalSectorSize = words.Bit(106, 12) ? 2 * words._ExtractATAUint64(117, 118) : 512;
   data.IsLba48 = words.Bit(83, 10);
   data.UserAddressableSectors =
       data.IsLba48 ? words._ExtractATAUint64(100, 103) : words._ExtractATAUint64(60, 61);
   if (words.Bit(84, 8)) data.WorldWideName = words._ExtractATAUint64forWWID(108, 111);
-  if (words.Bit(128, 2)) data.IsSecurityLocked = true;
-  if (words.Bit(169, 0)) data.IsTrimSupported = true;
+  words._ExtractATABoolean(data.IsSecurityLocked, 128, 2);
+  words._ExtractATABoolean(data.IsTrimSupported, 169, 0);
 
   tp_strutils::TrimStr(data.SerialNumber);
   tp_strutils::TrimStr(data.FirmwareRevision);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "Dev/Foun/logger.h"
 #include "Dev/ZOR/ZORCommon/byte_view.h"
 
 namespace {
@@ -40,10 +39,8 @@ void ATASmartDevice::ReadSector(const char* command, uint8_t features,
   const AtaOutput_D2H out = SendDataIn(command, SmartTaskFile(features, Sectors(sector)), sector);
   try {
     CheckDelivered(out, sector);
-  } catch (const ZORCommandsLExcept&) {
-    if (ByteView(sector).HoldsData()) return;
-    TP_LOG_AS(command, L"ZORCommands", Failure, L"Buffer all zero");
-    throw;
+  } catch (const ZORCommandsLExcept& e) {
+    if (!ByteView(sector).HoldsData()) _CheckAbortBitAndZeroBufferAndRethrow(e, sector);
   }
 }
 

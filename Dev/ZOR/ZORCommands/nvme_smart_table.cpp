@@ -78,8 +78,8 @@ std::string CellText(const NVMeSmartHealthAttr& row, char column) {
   }
 }
 
-void CopyCell(const char* function, const std::vector<NVMeSmartHealthAttr>& rows, char row,
-              char column, char* buffer, unsigned char size) try {
+void _GetSmartStrImp(const char* function, const std::vector<NVMeSmartHealthAttr>& rows, char row,
+                     char column, char* buffer, unsigned char size) try {
   const NVMeSmartHealthAttr& found = rows.at(static_cast<size_t>(row));
   if (Setter::GetHeader(column) == nullptr) return;
   const std::string text = CellText(found, column);
@@ -98,11 +98,11 @@ const char* Setter::GetHeader(char column) {
 }
 
 void Setter::GetSmartStr(char row, char column, char* buffer, unsigned char size) const {
-  CopyCell(__func__, rows, row, column, buffer, size);
+  _GetSmartStrImp(__func__, rows, row, column, buffer, size);
 }
 
 void Setter::GetExtSmartStr(char row, char column, char* buffer, unsigned char size) const {
-  CopyCell(__func__, extendedRows, row, column, buffer, size);
+  _GetSmartStrImp(__func__, extendedRows, row, column, buffer, size);
 }
 
 uint8_t Setter::GradeHealth(const NVMeSmartHealthInfo::List& list) {
