@@ -26,11 +26,11 @@ bool DriveTurn::Begin(const std::string& devicePath) {
 }
 
 void DriveTurn::End() {
-  if (drive_.empty()) return;
+  if (!drive_) return;
   {
     const std::lock_guard lock(guard);
-    taken.erase(drive_);
+    taken.erase(*drive_);
   }
-  drive_.clear();
+  drive_.reset();
   ended.notify_all();
 }

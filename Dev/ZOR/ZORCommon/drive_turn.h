@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include <optional>
 #include <string>
 
 class DriveTurn {
@@ -20,5 +21,5 @@ class DriveTurn {
   void End();
 
  private:
-  std::string drive_;  // empty: has none
+  std::optional<std::string> drive_;
 };
