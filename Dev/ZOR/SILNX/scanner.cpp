@@ -19,12 +19,15 @@ bool OffersSmart(const mac::io_service_t& service) {
 }
 
 // The maker's driver beside the system's own. 0: this is no portable drive of the maker.
-uint64_t MakersDriverOn(const mac::io_service_t& pciDevice) {
+uint64_t MakersDriverOn(const char* function, const mac::io_service_t& pciDevice) {
   if (!mac::IOObjectConformsTo(pciDevice, "IOPCIDevice")) return 0;
   auto children = mac::IORegistryEntryGetChildIterator(pciDevice);
   while (const auto child = mac::IOIteratorNext(children)) {
     if (!mac::IOObjectConformsTo(child, kMakersDriver)) continue;
-    if (const uint64_t id = mac::IORegistryEntryGetRegistryEntryID(child)) return id;
+    if (const uint64_t id = mac::IORegistryEntryGetRegistryEntryID(child)) {
+      TP_LOG_AS(function, kModule, Info, L"Found the maker's Thunderbolt drive");
+      return id;
+    }
   }
   return 0;
 }
@@ -49,13 +52,11 @@ void ReadBusAddress(const char* function, const mac::io_service_t& pciDevice, DE
   record.function = static_cast<uint8_t>(part);
 }
 
-void DescribeDisk(const char* function, const mac::io_service_t& pciDevice,
-                  const InternalDisk& disk, DEVICE_BDF& record) {
+void DescribeDisk(uint64_t makersDriver, const InternalDisk& disk, DEVICE_BDF& record) {
   std::string path = "entry_id:0,";
   record.driver = NVME_DRIVER_SYSTEM;
-  if (const uint64_t driver = MakersDriverOn(pciDevice)) {
-    TP_LOG_AS(function, kModule, Info, L"Found the maker's Thunderbolt drive");
-    path = "entry_id:" + std::to_string(driver) + ",product_name:" + PortableDriveTag() + ",";
+  if (makersDriver != 0) {
+    path = "entry_id:" + std::to_string(makersDriver) + ",product_name:" + PortableDriveTag() + ",";
     record.driver = NVME_DRIVER_MAKER;
   }
   tp_strutils::StrToChVec(record.controlPath, path + disk.path);
@@ -105,9 +106,10 @@ eSILC_Err NVMeDevScannerMac::List(const char* function, uint64_t pciDevice) {
 
     DEVICE_BDF record;
     ReadBusAddress(function, parent, record);
+    const uint64_t makersDriver = MakersDriverOn(function, parent);
     const auto disk = DiskBelow(controller, OffersSmart);
     if (!disk) continue;
-    DescribeDisk(function, parent, *disk, record);
+    DescribeDisk(makersDriver, *disk, record);
     record.scanNumber = static_cast<int32_t>(controllers_.size()) + 1;
     controllers_.push_back(record);
   }
