@@ -5,6 +5,7 @@
 #include "Dev/ZOR/DeviceObjects/frame.h"
 #include "Dev/ZOR/ZORCommands/ata_logs.h"
 #include "Dev/ZOR/ZORCommands/bridge_identify.h"
+#include "Dev/ZOR/ZORCommands/scsi_inquiry.h"
 
 namespace {
 

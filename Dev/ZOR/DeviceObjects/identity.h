@@ -5,7 +5,6 @@
 #include <string>
 
 #include "Dev/ZOR/DeviceObjects/device_info.h"
-#include "Dev/ZOR/ZORCommands/scsi_inquiry.h"
 #include "Dev/ZOR/ZORCommon/ata_drive_data.h"
 #include "Dev/ZOR/ZORCommon/device_index.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"

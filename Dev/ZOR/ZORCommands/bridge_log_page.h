@@ -4,7 +4,6 @@
 
 #include "Dev/ZOR/ZORCommands/nvme_smart_log.h"
 #include "Dev/ZOR/ZORCommands/vendor_records.h"
-#include "Dev/ZOR/ZORCommon/nvme_records.h"
 #include "Dev/ZOR/ZORCommon/security_protocol.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 

@@ -1,7 +1,6 @@
 #include "Dev/ZOR/ZORCommon/nvme_identify.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "Dev/Foun/ProductData/cards.h"
 #include "Dev/Foun/ProductData/maker.h"
