@@ -217,7 +217,7 @@ int32_t CC_BN_Div(CC_BN* q, CC_BN* r, const CC_BN* a, const CC_BN* b) {
 int32_t CC_BN_ModRed(CC_BN* r, const CC_BN* a, const CC_BN* m) {
   if (Used(m) == 0) return cc::kInvalid;
   if (CC_BN_Cmp(a, m) < 0) return CC_BN_Copy(r, a);
-  bool negative = Negative(m);
+  bool negative = Negative(a);
   ScratchNumbers scratch(1, a->used);
   if (!scratch) return cc::kNoMemory;
   CC_BN* rest = scratch[0];

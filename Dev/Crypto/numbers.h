@@ -61,7 +61,7 @@ int32_t CC_BN_Mul(CC_BN* r, const CC_BN* a, const CC_BN* b);
 // nothing remains, and cc::kRemains, which is no failure, when something does.
 int32_t CC_BN_Div(CC_BN* q, CC_BN* r, const CC_BN* a, const CC_BN* b);
 
-// Remainders of a positive m. A negative a below m stays as it is.
+// Remainders of a positive m. Magnitudes are reduced, so a negative value stays negative.
 int32_t CC_BN_ModRed(CC_BN* r, const CC_BN* a, const CC_BN* m);
 int32_t CC_BN_ModAdd(CC_BN* r, const CC_BN* a, const CC_BN* b, const CC_BN* m);
 int32_t CC_BN_ModSub(CC_BN* r, const CC_BN* a, const CC_BN* b, const CC_BN* m);

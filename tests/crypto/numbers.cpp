@@ -135,6 +135,11 @@ TEST(Numbers, SignsAndOrder) {
   CC_BN_SetWord(r.get(), -6);
   EXPECT_EQ(-1, CC_BN_Cmp_sign(r.get(), minus.get()));
   EXPECT_EQ(3u, CC_INT_num_bits(-5));
+
+  Number three = Word(3), minus_two = Word(2);
+  CC_BN_SetWord(minus_two.get(), -2);
+  CC_BN_ModRed(r.get(), minus.get(), three.get());
+  EXPECT_EQ(0, CC_BN_Cmp_sign(r.get(), minus_two.get()));
 }
 
 TEST(Numbers, GroupOfRecordsIsOneAllocation) {
