@@ -224,7 +224,7 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   int ChangeLock(const char* operation, const std::string& password, eMode mode,
                  std::initializer_list<Flag> flags);
   int TakeOwnership(const Bytes& msid, bool& isFresh);
-  int GrantRights(const Bytes& msid);
+  int GrantRights(Bytes&& msid);
   int ReadStatus();
   int ReadFingerprints();
   void KeepStatus(const Bytes& record);

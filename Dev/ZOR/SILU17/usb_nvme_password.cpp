@@ -68,7 +68,7 @@ int ZOR_UsbNVMeWithTCG::SetPassword(const std::string& password) {
     if (read != eResult_Done) return read;
 
     ScopedSession session(this, kOperation);
-    session.Step(session.Begin(eUID::LockingSP, eUID::Admin1, msid, true),
+    session.Step(session.Begin(eUID::LockingSP, eUID::Admin1, std::move(msid), true),
                  L"Failed to begin session, ret: ") &&
         SetPins(session, pin) &&
         SetFlags(

@@ -33,7 +33,7 @@ int ZOR_UsbNVMeWithTCG::InitTCGDevice() {
 
     bool isFresh = false;
     const int owned = TakeOwnership(msid, isFresh);
-    return owned == eResult_Done && isFresh ? GrantRights(msid) : owned;
+    return owned == eResult_Done && isFresh ? GrantRights(std::move(msid)) : owned;
   });
 }
 
@@ -71,10 +71,10 @@ int ZOR_UsbNVMeWithTCG::TakeOwnership(const Bytes& msid, bool& isFresh) {
 
 // Prepares the Locking SP, whose administrator still has the factory credential, for all else that
 // this object does.
-int ZOR_UsbNVMeWithTCG::GrantRights(const Bytes& msid) {
+int ZOR_UsbNVMeWithTCG::GrantRights(Bytes&& msid) {
   const std::vector<eUID> users(std::begin(kFingerprintUsers), std::end(kFingerprintUsers));
   ScopedSession session(this, "InitTCGDevice");
-  bool done = session.Step(session.Begin(eUID::LockingSP, eUID::Admin1, msid, true),
+  bool done = session.Step(session.Begin(eUID::LockingSP, eUID::Admin1, std::move(msid), true),
                            L"Failed to begin the session, ret: ");
   for (const eUID ace : kForAnybody) {
     done = done && session.Step(GrantAccessPermission(eUID::Anybody, ace),
