@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "Dev/ZOR/ZORCommon/byte_view.h"
+
 namespace {
 
 enum SmartFeature : uint8_t { READ_LOG = 0xD5, WRITE_LOG = 0xD6 };
@@ -17,15 +19,6 @@ bool Holds(const uint8_t (&addresses)[N], uint8_t address) {
   return std::find(std::begin(addresses), std::end(addresses), address) != std::end(addresses);
 }
 
-// Each half of a byte as a number of its own.
-std::string NibbleText(const std::vector<uint8_t>& bytes, size_t first, size_t count) {
-  std::string text;
-  for (size_t i = first; i < first + count; ++i) {
-    text += std::to_string(bytes.at(i) >> 4) + std::to_string(bytes.at(i) & 0x0F);
-  }
-  return text;
-}
-
 }  // namespace
 
 void ATAReadBuffer::GetReadBufferData(ReadBufferData& data) {
@@ -35,11 +28,23 @@ void ATAReadBuffer::GetReadBufferData(ReadBufferData& data) {
   } catch (const ZORCommandsLExcept& e) {
     _CheckAbortBitAndZeroBufferAndRethrow(e, page);
   }
-  data.rbufText = NibbleText(page, 8, 4);
+  _Parse(data, page);
 }
 
 void ATAReadBuffer::_DoReadBuffer(std::vector<uint8_t>& buffer) {
   _CheckFisAndThrow(SendDataIn(__func__, TaskFile(0xE4, 0, Sectors(buffer)), buffer));
+}
+
+void ATAReadBuffer::_Parse(ReadBufferData& data, const std::vector<uint8_t>& page) {
+  _ExtractATAString(data.rbufText, page, 8, 4);
+}
+
+void ATAReadBuffer::_ExtractATAString(std::string& out, const std::vector<uint8_t>& bytes,
+                                      unsigned offset, unsigned count) {
+  out.clear();
+  for (const uint8_t byte : ByteView(bytes).Part(offset, count)) {
+    out += std::to_string(byte >> 4) + std::to_string(byte & 0x0F);
+  }
 }
 
 void ATASMBRAccess::DoSMBRAccess(const std::vector<uint8_t>& buffer, uint8_t feature) {

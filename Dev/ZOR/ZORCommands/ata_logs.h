@@ -24,6 +24,11 @@ class ATAReadBuffer : private ATACommandBase {
 
  private:
   void _DoReadBuffer(std::vector<uint8_t>& buffer);
+  static void _Parse(ReadBufferData& data, const std::vector<uint8_t>& page);
+
+  // Each half of a byte as a number of its own.
+  static void _ExtractATAString(std::string& out, const std::vector<uint8_t>& bytes,
+                                unsigned offset, unsigned count);
 };
 
 // The secure area of the portable drives with a Morvel controller. The drive's status is not looked

@@ -18,7 +18,7 @@ struct ParsedSense {
   std::vector<uint8_t> descriptors;  // descriptor format only
 };
 
-// Base of the SCSI command classes.
+// What all SCSI commands share.
 class SCSICommandBase {
  public:
   static ParsedSense _ParseSense(const uint8_t* sense, size_t length);
