@@ -1,23 +1,27 @@
 #include "Driver/admission.h"
 
+#include <optional>
+#include <string>
+
 #include "Dev/Foun/ProductData/maker.h"
 
 namespace {
 
-// Empty: missing, or no text.
-std::string Entitlement(task* program, const char* key) {
+// None: missing, or no text.
+std::optional<std::string> Entitlement(task* program, const char* key) {
   Owned<OSObject> value(IOUserClient::copyClientEntitlement(program, key));
   auto* text = OSDynamicCast<OSString>(value.get());
-  return text ? std::string(text->getCStringNoCopy(), text->getLength()) : "";
+  if (!text) return {};
+  return std::string(text->getCStringNoCopy(), text->getLength());
 }
 
 IOReturn Judge(task* program, std::initializer_list<const char*> identifiers) {
-  std::string application = Entitlement(program, "com.apple.application-identifier");
-  std::string team = Entitlement(program, "com.apple.developer.team-identifier");
-  if (application.empty() || team.empty()) return kIOReturnNotFound;
+  const auto application = Entitlement(program, "com.apple.application-identifier");
+  const auto team = Entitlement(program, "com.apple.developer.team-identifier");
+  if (!application || !team) return kIOReturnNotFound;
   if (team != product::kSigningTeam) return kIOReturnNotPermitted;
   for (const char* identifier : identifiers) {
-    if (application == team + "." + identifier) return kIOReturnSuccess;
+    if (application == *team + "." + identifier) return kIOReturnSuccess;
   }
   return kIOReturnNotPermitted;
 }

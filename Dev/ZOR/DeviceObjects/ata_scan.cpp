@@ -28,14 +28,16 @@ int ZORDevDMAReadATA::ExecIdentifyDisk(unsigned) {
     if (identity.LogicalSectorSize == 0) {  // callers divide by it
       throw ZORCommandsLExcept(SILC_DEVICE_ERROR, 0, nullptr);
     }
-    identity_ = identity;
+    m_Is48bitSupported = identity.IsLba48;
+    m_SectorSize = identity.LogicalSectorSize;
+    m_MaxLBA = identity.UserAddressableSectors;
   });
 }
 
 int ZORDevDMAReadATA::ExecDMARead(unsigned long long first, unsigned long long count,
                                   unsigned long long size) {
   const auto read = [&] {
-    if (identity_.IsLba48) return command_.ExecReadExt(first, count, size);
+    if (m_Is48bitSupported) return command_.ExecReadExt(first, count, size);
     constexpr unsigned kPart = ATADevDMARead::kMostSectors;
     for (; count > kPart; first += kPart, count -= kPart) command_.ExecRead(first, kPart, size);
     command_.ExecRead(first, count, size);

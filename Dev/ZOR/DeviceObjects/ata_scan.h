@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "Dev/ZOR/ZORCommands/ata_dma.h"
-#include "Dev/ZOR/ZORCommon/ata_drive_data.h"
 #include "Dev/ZOR/ZORCommon/scan_objects.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
@@ -18,15 +17,19 @@ class ZORDevDMAReadATA : public ISILDevDMARead {
   int ExecDMARead(unsigned long long firstLba, unsigned long long sectors,
                   unsigned long long bytesPerSector) override;
   int ExecIdentifyDisk(unsigned driveNumber) override;
-  unsigned long long GetMaxLBA() override { return identity_.UserAddressableSectors; }
-  unsigned long long GetSectorSize() override { return identity_.LogicalSectorSize; }
+  unsigned long long GetMaxLBA() override { return m_MaxLBA; }
+  unsigned long long GetSectorSize() override { return m_SectorSize; }
   unsigned GetMaxXferLen() override { return 1 << 20; }
 
  private:
   const wchar_t* const module_;
   const Owned<IAtaXfer> transfer_;
   ATADevDMARead command_{transfer_->Clone()};
-  IATAIdentifyDevice::IdentifyData identity_;
+
+  // What the drive said of itself.
+  bool m_Is48bitSupported = false;
+  uint64_t m_SectorSize = 0;
+  uint64_t m_MaxLBA = 0;  // a number of sectors
 };
 
 // Asks the drive once whether it takes 48-bit addresses.
