@@ -119,6 +119,6 @@ bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
     failed(L"Failed to Set Allocation Unit Size to ExFAT partition");
   return finished;
 } catch (const std::exception& error) {
-  TP_LOG(kDiskModule, Caught, L"Formatting a partition failed: " << error.what());
+  TP_LOG(kDiskModule, Failure, L"Formatting a partition failed: " << error.what());
   return false;
 }

@@ -62,6 +62,7 @@ bool _GetExfatOrJHFSVolList(const ChangedDisk& disk, NewVolumes& volumes,
       if (fileSystem && entry.fileSystem != fileSystem) continue;
       if (WideToUTF8(entry.volumeName) != volume.temporaryName) continue;
       volume.device = WideToUTF8(entry.bsdName);
+      return;
     }
   };
   for (int attempt = 0; attempt < 3; ++attempt) {

@@ -233,7 +233,7 @@ bool CPLDiskImplMac::GetDiskPartitionList(std::vector<CPLPartitionInfo>& partiti
 bool CPLDiskImplMac::GetDiskSize(unsigned long diskNumber, long long* size) {
   const mac::Value info =
       DiskUtilityList(__func__, L"apfs volumes", {"info", "-plist", DiskName(diskNumber)});
-  *size = info["TotalSize"].asInt();
+  if (info.exists()) *size = info["TotalSize"].asInt();
   return info.exists();
 }
 

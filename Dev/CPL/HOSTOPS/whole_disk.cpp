@@ -54,6 +54,6 @@ bool CPLDiskImplMac::CreatePartitions(unsigned char diskNumber, const std::wstri
   }
   return created.Finish(__func__, disk, allocationSizeSet);
 } catch (const std::exception& error) {
-  TP_LOG(kDiskModule, Caught, L"Creating partitions failed: " << error.what());
+  TP_LOG(kDiskModule, Failure, L"Creating partitions failed: " << error.what());
   return false;
 }
