@@ -165,29 +165,36 @@ void SystemNvmeDrive::_ExecuteIdentify() {
 BridgedNvmeDrive::BridgedNvmeDrive(const wchar_t* module, Owned<IScsiXfer> transfer)
     : module_(module), transfer_(std::move(transfer)) {
   isSolidState = isTrimSupported = true;
-  Show({}, {});
+  TakeController({});
+  TakeSize(*this, {});
 }
 
 int BridgedNvmeDrive::Execute() {
   return Frame(module_, "Execute", kBridgeIdentityWords).Run([this] {
-    NVMeIdentifyCtrlData controller;
-    NVMeIdentifyNsData nameSpace;
-    SNTIdentify identify(transfer_->Clone());
-    identify.GetCtrlData(controller);
-    identify.GetNsData(nameSpace);
-    Show(controller, nameSpace);
+    _GetCtrlIdentify();
+    _GetNsIdentify();
   });
 }
 
-void BridgedNvmeDrive::Show(const NVMeIdentifyCtrlData& controller,
-                            const NVMeIdentifyNsData& nameSpace) {
+void BridgedNvmeDrive::_GetCtrlIdentify() {
+  NVMeIdentifyCtrlData controller;
+  SNTIdentify(transfer_->Clone()).GetCtrlData(controller);
+  TakeController(controller);
+}
+
+void BridgedNvmeDrive::_GetNsIdentify() {
+  NVMeIdentifyNsData nameSpace;
+  SNTIdentify(transfer_->Clone()).GetNsData(nameSpace);
+  TakeSize(*this, nameSpace);
+}
+
+void BridgedNvmeDrive::TakeController(const NVMeIdentifyCtrlData& controller) {
   TakeNames(*this, controller);
   readBuffer = controller.RBufText;
   for (Text* text :
        {&serialNumber, &modelNumber, &manufacturer, &firmwareRevision, &furtherText, &readBuffer}) {
     if (text->empty()) text->push_back('\0');
   }
-  TakeSize(*this, nameSpace);
 }
 
 const char* BridgedNvmeDrive::BridgeVersion() {

@@ -74,7 +74,9 @@ class BridgedNvmeDrive : public DriveIdentity {
   const char* BridgeVersion();
 
  private:
-  void Show(const NVMeIdentifyCtrlData& controller, const NVMeIdentifyNsData& nameSpace);
+  void _GetCtrlIdentify();
+  void _GetNsIdentify();
+  void TakeController(const NVMeIdentifyCtrlData& controller);
 
   const wchar_t* const module_;
   const Owned<IScsiXfer> transfer_;

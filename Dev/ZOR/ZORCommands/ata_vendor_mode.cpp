@@ -63,6 +63,10 @@ AtaInput_H2D RegisterTaskFile(Direction direction, uint64_t address) {
 void ATADevSFRRead::ReadSFRegister(unsigned long long& value) {
   std::vector<uint8_t> sector(kSector);
   _DoSFRReadDevice(sector);
+  _Parse(value, sector);
+}
+
+void ATADevSFRRead::_Parse(unsigned long long& value, const std::vector<uint8_t>& sector) {
   value = ByteView(sector).Little32(0);
 }
 

@@ -45,6 +45,7 @@ class ATADevSFRRead : private ATACommandBase {
 
  private:
   void _DoSFRReadDevice(std::vector<uint8_t>& sector);
+  static void _Parse(unsigned long long& value, const std::vector<uint8_t>& sector);
 
   uint64_t address_ = 0;
 };

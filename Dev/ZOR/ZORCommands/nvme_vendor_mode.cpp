@@ -31,6 +31,10 @@ void NVMeVuEnable::Send(const char* operation, const NVMeVendorKey& key, uint32_
 void NVMeVuReadBuffer::GetReadBufferData(ReadBufferData& data) {
   std::vector<uint8_t> buffer(8);
   _DoReadBuffer(buffer);
+  _Parse(data, buffer);
+}
+
+void NVMeVuReadBuffer::_Parse(ReadBufferData& data, const std::vector<uint8_t>& buffer) {
   const std::vector<uint8_t> inOrder = {buffer[2], buffer[3], buffer[0], buffer[1]};
   data.text = NVMeIdentifyCtrlData::_ExtractByteAsString(inOrder, 0, 3);
 }

@@ -44,6 +44,7 @@ class NVMeVuReadBuffer {
 
  private:
   void _DoReadBuffer(std::vector<uint8_t>& buffer);
+  static void _Parse(ReadBufferData& data, const std::vector<uint8_t>& buffer);
 
   const Owned<INVMeXfer> transfer_;
 };

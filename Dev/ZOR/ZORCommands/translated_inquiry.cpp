@@ -43,7 +43,24 @@ Bytes Ask(ISNTXfer& transfer, const Bytes& block, size_t size, const Report& rep
                          nullptr);
 }
 
-Bytes LogPage(ISNTXfer& transfer, uint8_t page) {
+constexpr uint8_t kSerialNumberPage = 0x80;
+
+Bytes _GetDataFromVPD(ISNTXfer& transfer, uint8_t page) {
+  constexpr uint8_t kSize = InquiryData::kSize;
+  return Ask(transfer, {0x12, 1, page, 0, kSize, 0}, kSize, kVPD);
+}
+
+std::string _ParseUnitSerialNo(const Bytes& page) {
+  if (page[1] != kSerialNumberPage) {
+    TP_LOG(kCommands, Failure,
+           L"Unexpected data format returned, page code: " << unsigned{page[1]});
+    throw NVMeCmdException(NVMeCmdException::UNEXPECTED_DATA, 0, nullptr);
+  }
+  const ByteView number = ByteView(page).Part(4, ByteView(page).Big16(2));
+  return {number.begin(), number.end()};
+}
+
+Bytes _ExecuteLogSense(ISNTXfer& transfer, uint8_t page) {
   constexpr uint8_t kCurrentValues = 1 << 6;
   return Ask(transfer, {0x4D, 0, static_cast<uint8_t>(kCurrentValues | page), 0, 0, 0, 0, 2, 0, 0},
              512, kLogSense);
@@ -58,31 +75,26 @@ void SNTInquiryDevice::Inquiry() {
 }
 
 std::string SNTInquiryDevice::GetUnitSerialNo() {
-  constexpr uint8_t kSerialNumberPage = 0x80;
-  const Bytes page = Ask(*transfer_, {0x12, 1, kSerialNumberPage, 0, kSize, 0}, kSize, kVPD);
-  if (page[1] != kSerialNumberPage) {
-    TP_LOG_AS("_ParseUnitSerialNo", kCommands, Failure,
-              L"Unexpected data format returned, page code: " << unsigned{page[1]});
-    throw NVMeCmdException(NVMeCmdException::UNEXPECTED_DATA, 0, nullptr);
-  }
-  const ByteView number = ByteView(page).Part(4, ByteView(page).Big16(2));
-  return {number.begin(), number.end()};
+  return _ParseUnitSerialNo(_GetDataFromVPD(*transfer_, kSerialNumberPage));
 }
 
 void SNTReadCapacity::ReadCapacity() {
-  const Bytes reply = Ask(*transfer_, {0x25, 0, 0, 0, 0, 0, 0, 0, 0, 0}, 8, kReadCapacity);
+  _ParseForReadCap10(Ask(*transfer_, {0x25, 0, 0, 0, 0, 0, 0, 0, 0, 0}, 8, kReadCapacity));
+}
+
+void SNTReadCapacity::_ParseForReadCap10(const Bytes& reply) {
   lastLogicalBlockAddress = ByteView(reply).Big32(0);
   blockLength = ByteView(reply).Big32(4);
 }
 
 bool SNTLogSense::_IsLogSenseTemperaturePageSupport() {
-  const Bytes pages = LogPage(*transfer_, kSupportedPages);
+  const Bytes pages = _ExecuteLogSense(*transfer_, kSupportedPages);
   return std::any_of(&pages[4], &pages[7],
                      [](uint8_t page) { return (page & 0x3F) == kTemperaturePage; });
 }
 
 bool SNTLogSense::GetTemeperature(unsigned char& celsius) {
   if (!_IsLogSenseTemperaturePageSupport()) return false;
-  celsius = LogPage(*transfer_, kTemperaturePage)[9];
+  celsius = _ExecuteLogSense(*transfer_, kTemperaturePage)[9];
   return true;
 }

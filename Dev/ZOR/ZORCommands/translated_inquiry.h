@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "Dev/ZOR/ZORCommands/inquiry_data.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
@@ -31,6 +32,8 @@ class SNTReadCapacity {
   uint32_t blockLength = 0;  // bytes
 
  private:
+  void _ParseForReadCap10(const std::vector<uint8_t>& reply);
+
   Owned<ISNTXfer> transfer_;
 };
 
