@@ -87,7 +87,7 @@ int32_t CC_BN2OS(CC_BN* a, uint32_t length, uint8_t* out) {
 int32_t CC_BIN2BN(CC_BN* r, const uint8_t* bytes, uint32_t length) {
   if (length > uint64_t(r->allocated) * 4) return cc::kNoRoom;
   std::fill_n(r->digits, r->allocated, 0);
-  std::memcpy(r->digits, bytes, length);
+  if (length > 0) std::memcpy(r->digits, bytes, length);
   r->used = (length + 3) / 4;
   return 0;
 }

@@ -5,8 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <charconv>
-#include <regex>
 #include <string_view>
 
 #include "Dev/Foun/host.h"
@@ -36,14 +36,26 @@ class SettingsFile {
   // Stays in the file. The build writes no text that needs a backslash.
   std::optional<std::string_view> Text(const std::string& name) const {
     if (text_ == MAP_FAILED) return {};
-    const auto* begin = static_cast<const char*>(text_);
-    const std::regex setting('"' + name + R"x("\s*:\s*"([^"\\]*)")x");
-    std::cmatch found;
-    if (!std::regex_search(begin, begin + size_, found, setting)) return {};
-    return std::string_view(found[1].first, static_cast<size_t>(found[1].length()));
+    const std::string_view text(static_cast<const char*>(text_), size_);
+    const std::string label = '"' + name + '"';
+    for (size_t at = text.find(label); at != text.npos; at = text.find(label, at + 1)) {
+      std::string_view rest = text.substr(at + label.size());
+      if (!Skip(rest, ':') || !Skip(rest, '"')) continue;
+      const size_t end = rest.find_first_of("\"\\");
+      if (end != rest.npos && rest[end] == '"') return rest.substr(0, end);
+    }
+    return {};
   }
 
  private:
+  // Takes `mark` off the front of `text`, and white space before it. False when it isn't there.
+  static bool Skip(std::string_view& text, char mark) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
+    if (text.empty() || text.front() != mark) return false;
+    text.remove_prefix(1);
+    return true;
+  }
+
   void* text_ = MAP_FAILED;
   size_t size_ = 0;
 };

@@ -77,7 +77,7 @@ bool BrelSnti::translateSecurityProtocol() {
   const std::uint8_t* cdb = request_->cdb;
   bool in = cdb[0] == kSecurityProtocolIn;
   bool inBlocks = cdb[4] & 0x80;  // of 512 bytes
-  std::uint32_t length = BigEndian(cdb + 6, 4) * (inBlocks ? 512 : 1);
+  std::uint64_t length = std::uint64_t{BigEndian(cdb + 6, 4)} * (inBlocks ? 512 : 1);
 
   *command_ = {};
   command_->opcode = in ? kSecurityReceive : kSecuritySend;
@@ -87,7 +87,7 @@ bool BrelSnti::translateSecurityProtocol() {
   command_->protocol = cdb[1];
   command_->protocolSpecific[0] = cdb[3];
   command_->protocolSpecific[1] = cdb[2];
-  command_->length = length;
+  command_->length = static_cast<std::uint32_t>(length);
   command_->address[0] = static_cast<std::uint32_t>(dmaAddress_);
   command_->address[1] = static_cast<std::uint32_t>(dmaAddress_ >> 32);
   return true;

@@ -45,6 +45,8 @@ TEST(Conversions, RawMemoryGoesBothWays) {
   uint32_t length;
   std::unique_ptr<uint8_t, Free> raw(CC_BN2BIN(&length, number.get()));
   EXPECT_EQ(Bytes({1, 2, 3, 4, 5, 0, 0, 0}), Bytes(raw.get(), raw.get() + length));
+  EXPECT_EQ(0, CC_BIN2BN(number.get(), nullptr, 0));
+  EXPECT_TRUE(CC_BN_isZero(number.get()));
 }
 
 TEST(Conversions, HexadecimalTexts) {

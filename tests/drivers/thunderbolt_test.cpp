@@ -49,7 +49,10 @@ TEST(ThunderboltDriver, CarriesSecurityCommands) {
 TEST(ThunderboltDriver, AnswersItselfWhatTheDriveCannotDo) {
   ServiceOn mac({"thunderbolt"});
   Bytes data(512);
+  Bytes beyond4GiB = Security(0xA2, 0x000A, 0x800001);  // blocks of 512 bytes
+  beyond4GiB[4] = 0x80;
   const _SCSI_COMMAND cases[] = {
+      Request(beyond4GiB, kDataFromDevice, data),
       Request({0x12, 0, 0, 0, 96, 0}, kDataFromDevice, data),
       Request(kState, kDataToDevice, data),
       Request(Security(0xB5, 0, 512), kDataFromDevice, data),

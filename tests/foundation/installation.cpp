@@ -3,6 +3,9 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "Dev/Foun/host.h"
 #include "mac/control/control.h"
 
@@ -25,6 +28,24 @@ TEST(Installation, OnlyItsOwnerReadsIt) {
   const std::wstring path = SystemUtilsImplMac::GetCurrentExeDir() + L"/installation.json";
   ASSERT_EQ(stat(tp_strutils::WideToUTF8(path).c_str(), &file), 0);
   EXPECT_EQ(file.st_mode & 0777, 0600u);
+}
+
+TEST(Installation, ReadsWhateverTheFileHolds) {
+  const mac::control::TestMachine machine;
+  char name[] = "/tmp/installation-XXXXXX";
+  const std::filesystem::path folder = mkdtemp(name);
+  std::filesystem::create_directories(folder / "Tests/foundation/bin");
+  setenv("MAC_EXECUTABLE", (folder / "Tests/foundation/bin/test").c_str(), 1);
+
+  const std::string longText(1 << 20, 'a');
+  std::ofstream(folder / "installation.json")
+      << R"({"Number": 1, "Other": "Text", "Text" : "one", "Long": ")" << longText
+      << R"(", "Escaped": "a\"b", "Cut": "off)";
+  EXPECT_EQ(InstallationText("Text"), "one");
+  EXPECT_EQ(InstallationText("Long"), longText);
+  for (const char* none : {"Number", "Escaped", "Cut"})
+    EXPECT_FALSE(InstallationText(none)) << none;
+  std::filesystem::remove_all(folder);
 }
 
 #ifndef __SANITIZE_ADDRESS__
