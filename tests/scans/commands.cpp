@@ -115,15 +115,18 @@ TEST(AtaScan, TaskFiles) {
   }
 }
 
-// Callers divide by it.
-TEST(AtaScan, ADriveWithoutASectorSizeIsNotScanned) {
+// Callers count the sectors of a transfer by it.
+TEST(AtaScan, ADriveWithoutAUsableSectorSizeIsNotScanned) {
   AtaDrive drive(true);
   const auto reader = drive.Reader();
   Bytes identity(512);
   identity[2 * 106 + 1] = 0x50;  // "the size stands in words 117 and 118"
-  drive.Answer({.data = identity});
-  EXPECT_EQ(reader->ExecIdentifyDisk(0), SCAN_FAILED);
-  EXPECT_EQ(reader->GetSectorSize(), 512);
+  for (const unsigned char size : {0, 0x80}) {
+    identity[2 * 118 + 1] = size;
+    drive.Answer({.data = identity});
+    EXPECT_EQ(reader->ExecIdentifyDisk(0), SCAN_FAILED) << +size;
+    EXPECT_EQ(reader->GetSectorSize(), 512);
+  }
 }
 
 // Two drives that are scanned side by side.
@@ -177,6 +180,7 @@ TEST(UsbNvmeScan, WhatTheDriveSaysOfItself) {
       {5, 9, SCAN_OK, 128 << 10, 512}, {0, 12, SCAN_OK, 1 << 20, 4096},
       {12, 9, SCAN_OK, 16 << 20, 512}, {13, 9, SCAN_OK, 16 << 20, 512},
       {20, 9, SCAN_OK, 1 << 20, 512},  {0, 0, SCAN_FAILED, 1 << 20, 512},  // not ready
+      {1, 13, SCAN_OK, 8192, 8192},    {1, 14, SCAN_FAILED, 8192, 512},
   };
   for (const auto& c : cases) {
     FakeDrive drive;

@@ -25,7 +25,8 @@ int ReadResult(int kind) {
 int ZORDevDMAReadATA::ExecIdentifyDisk(unsigned) {
   return Frame(module_, __func__).Run([this] {
     const auto identity = Identify(*transfer_);
-    if (identity.LogicalSectorSize == 0) {  // callers divide by it
+    // Callers count the sectors of a transfer by it.
+    if (identity.LogicalSectorSize == 0 || identity.LogicalSectorSize > GetMaxXferLen()) {
       throw ZORCommandsLExcept(SILC_DEVICE_ERROR, 0, nullptr);
     }
     m_Is48bitSupported = identity.IsLba48;

@@ -16,11 +16,13 @@ unsigned LongestTransfer(unsigned exponent) {
   return static_cast<unsigned>(std::min<uint64_t>(uint64_t{kPage} << exponent, kDriver));
 }
 
-// A drive that isn't ready may answer zeros.
-uint64_t SectorSize(const NVMeIdentifyNsData& space) {
+// A drive that isn't ready may answer zeros. At least one sector fits into a transfer.
+uint64_t SectorSize(const NVMeIdentifyNsData& space, unsigned longestTransfer) {
   constexpr unsigned kSmallest = 9, kLargest = 31;
   const unsigned exponent = space.LBAF0.LBADS;
-  if (exponent >= kSmallest && exponent <= kLargest) return uint64_t{1} << exponent;
+  if (exponent >= kSmallest && exponent <= kLargest && longestTransfer >> exponent != 0) {
+    return uint64_t{1} << exponent;
+  }
   throw NVMeCmdException(NVMeCmdException::UNEXPECTED_DATA, 0, nullptr);
 }
 
@@ -49,7 +51,7 @@ int ZORUsbNVMeDevReadSCSI::ExecIdentifyDisk(unsigned) {
 
     NVMeIdentifyNsData space;
     identify.GetNsData(space);
-    sectorSize_ = SectorSize(space);
+    sectorSize_ = SectorSize(space, longestTransfer_);
     sectors_ = space.NCAP;
   });
 }
