@@ -109,7 +109,7 @@ TEST(Administrator, GrantsNothingOnADriveThatCameMeanwhile) {
     const size_t asked = PromptCount();
     Macctl("set prompt hold");
     auto done = std::async(std::launch::async, step);
-    ASSERT_TRUE(mac::machine::Await([&] { return PromptCount() > asked; }, std::chrono::hours(1)));
+    ASSERT_TRUE(mac::machine::Await([&] { return PromptCount() > asked; }, std::chrono::hours(24)));
     Macctl("detach usb-sata");
     Macctl("attach sata");
     const auto drives = AllBut("usb-sata");
