@@ -1,5 +1,5 @@
 // NVMe admin commands and their completions, as fields. Bytes on the wire are little-endian, laid
-// out as the NVMe base specification has them.
+// out as the NVMe standard has them.
 
 #pragma once
 
