@@ -15,6 +15,8 @@ constexpr CC_BN sstBN_One = {0, 1, 2, const_cast<uint32_t*>(sanDWD_One)};
 
 bool Negative(const CC_BN* a) { return a->sign != 0; }
 
+uint32_t Magnitude(int32_t value) { return value < 0 ? 0u - uint32_t(value) : uint32_t(value); }
+
 uint32_t Used(const CC_BN* a) { return SignificantDigits(a->digits, a->used); }
 
 // Gives r its length and sign after `used` digits were written.
@@ -115,7 +117,7 @@ int32_t CC_BN_Copy(CC_BN* r, const CC_BN* a) {
 }
 
 int32_t CC_BN_SetWord(CC_BN* a, int32_t value) {
-  uint32_t magnitude = value < 0 ? 0u - uint32_t(value) : uint32_t(value);
+  uint32_t magnitude = Magnitude(value);
   return Store(a, &magnitude, 1, value < 0);
 }
 
@@ -132,7 +134,7 @@ uint32_t CC_UINT32_num_bits(const uint32_t* word) {
 }
 
 uint32_t CC_INT_num_bits(int32_t value) {
-  uint32_t magnitude = value < 0 ? 0u - uint32_t(value) : uint32_t(value);
+  uint32_t magnitude = Magnitude(value);
   return CC_UINT32_num_bits(&magnitude);
 }
 
@@ -217,13 +219,12 @@ int32_t CC_BN_Div(CC_BN* q, CC_BN* r, const CC_BN* a, const CC_BN* b) {
 int32_t CC_BN_ModRed(CC_BN* r, const CC_BN* a, const CC_BN* m) {
   if (Used(m) == 0) return cc::kInvalid;
   if (CC_BN_Cmp(a, m) < 0) return CC_BN_Copy(r, a);
-  bool negative = Negative(a);
   ScratchNumbers scratch(1, a->used);
   if (!scratch) return cc::kNoMemory;
   CC_BN* rest = scratch[0];
   CC_BN_Copy(rest, a);
   DivideInPlace(nullptr, rest->digits, rest->used, m->digits, Used(m));
-  return Store(r, rest->digits, rest->used, negative);
+  return Store(r, rest->digits, rest->used, Negative(a));
 }
 
 int32_t CC_BN_ModAdd(CC_BN* r, const CC_BN* a, const CC_BN* b, const CC_BN* m) {

@@ -2,9 +2,10 @@
 //
 // The low 16 bits of an operation's identifier name its encoding, the high 16 bits the hash
 // (encodings.h): `CC_HASH_SHA256 << 16 | CC_RSAES_OAEP`. Results: 0 success; -1 an argument, the
-// key or the block is no good, or there are no random bytes; -2 no memory, or the message is too
-// long for PKCS #1 v1.5. A modulus that is zero or even is refused. After a failure nothing was
-// written but perhaps the length of a message. Keys and messages leave no trace in memory.
+// key or the block is no good, or there are no random bytes; -2 no memory (cc::kNoMemory when the
+// power itself lacks it), or the message is too long for PKCS #1 v1.5. A modulus that is zero or
+// even is refused. After a failure nothing was written but perhaps the length of a message. Keys
+// and messages leave no trace in memory.
 
 #pragma once
 
