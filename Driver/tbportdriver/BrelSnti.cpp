@@ -48,6 +48,10 @@ const Outcome& Find(const Outcome (&table)[kRows], std::size_t low, unsigned cha
   return inside ? table[row] : kInternalFailure;
 }
 
+void Answer(BrelSnti* translation, const Outcome& outcome) {
+  translation->SntiSetScsiSenseData(outcome.status, outcome.senseKey, outcome.asc, outcome.ascq);
+}
+
 std::uint32_t BigEndian(const std::uint8_t* bytes, int count) {
   std::uint32_t value = 0;
   for (int i = 0; i < count; ++i) value = value << 8 | bytes[i];
@@ -109,30 +113,24 @@ bool BrelSnti::translateCpl() {
     case 2:
       SntiMapMediaErrors(code);
       break;
-    default: {
-      const Outcome& o = kInternalFailure;
-      SntiSetScsiSenseData(o.status, o.senseKey, o.asc, o.ascq);
-    }
+    default:
+      Answer(this, kInternalFailure);
   }
   return request_->status == 0;
 }
 
 void BrelSnti::SntiMapGenericCommandStatus(unsigned char code) {
-  const Outcome& o = Find(genericCommandStatusTable, 12, code);
-  SntiSetScsiSenseData(o.status, o.senseKey, o.asc, o.ascq);
+  Answer(this, Find(genericCommandStatusTable, 12, code));
 }
 void BrelSnti::SntiMapCommandSpecificStatus(unsigned char code) {
-  const Outcome& o = code == 0x82 ? kDataProtect : Find(commandSpecificStatusTable, 11, code);
-  SntiSetScsiSenseData(o.status, o.senseKey, o.asc, o.ascq);
+  Answer(this, code == 0x82 ? kDataProtect : Find(commandSpecificStatusTable, 11, code));
 }
 void BrelSnti::SntiMapMediaErrors(unsigned char code) {
-  const Outcome& o = Find(mediaErrorTable, 0, code);
-  SntiSetScsiSenseData(o.status, o.senseKey, o.asc, o.ascq);
+  Answer(this, Find(mediaErrorTable, 0, code));
 }
 
 bool BrelSnti::Refuse() {
-  const Outcome& o = kIllegalField;
-  SntiSetScsiSenseData(o.status, o.senseKey, o.asc, o.ascq);
+  Answer(this, kIllegalField);
   return false;
 }
 
