@@ -51,13 +51,7 @@ IOReturn com_orvenda_driver_TalveronClient::sCloseDriver(OSObject* target, void*
   auto* client = static_cast<com_orvenda_driver_TalveronClient*>(target);
   if (!client) return kCommonError;
   IOService* provider = client->getProvider();
-  if (!provider || !client->attach(provider) || !client->terminate() ||
-      !client->willTerminate(provider, 0)) {
-    return kIOReturnInternalError;
-  }
-  client->stop(provider);
-  client->detach(provider);
-  return kIOReturnSuccess;
+  return provider && StopClient(client, provider) ? kIOReturnSuccess : kIOReturnInternalError;
 }
 
 IOReturn com_orvenda_driver_TalveronClient::SendScsiCommand(void*,

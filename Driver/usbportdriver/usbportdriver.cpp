@@ -40,6 +40,15 @@ bool Names(OSDictionary* entry, const OSNumber* vendor, const OSNumber* product)
 
 }  // namespace
 
+bool StopClient(IOService* client, IOService* provider) {
+  if (!client->attach(provider) || !client->terminate() || !client->willTerminate(provider, 0)) {
+    return false;
+  }
+  client->stop(provider);
+  client->detach(provider);
+  return true;
+}
+
 IOService* com_orvenda_driver_Talveron::probe(IOService* provider, std::int32_t* score) {
   IOService* driver = IOSCSIPeripheralDeviceType00::probe(provider, score);
   if (!driver) return nullptr;
@@ -80,16 +89,9 @@ bool com_orvenda_driver_Talveron::start(IOService* provider) {
 // The system's own driver may have been first.
 bool com_orvenda_driver_Talveron::TryToStopPeripheralClient(IOService* provider) {
   for (IOService* client : provider->getClients()) {
-    if (!OSDynamicCast<IOSCSIPeripheralDeviceType00>(client) ||
-        OSDynamicCast<com_orvenda_driver_Talveron>(client)) {
-      continue;
-    }
-    if (!client->attach(provider) || !client->terminate() || !client->willTerminate(provider, 0)) {
-      continue;
-    }
-    client->stop(provider);
-    client->detach(provider);
-    return true;
+    bool systems = OSDynamicCast<IOSCSIPeripheralDeviceType00>(client) &&
+                   !OSDynamicCast<com_orvenda_driver_Talveron>(client);
+    if (systems && StopClient(client, provider)) return true;
   }
   return false;
 }

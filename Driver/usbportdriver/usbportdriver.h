@@ -8,6 +8,9 @@
 #include "Driver/kernel.h"
 #include "Driver/request.h"
 
+// Stops a client of `provider` and takes it off. False: it would not end.
+bool StopClient(IOService* client, IOService* provider);
+
 class com_orvenda_driver_Talveron : public IOSCSIPeripheralDeviceType00 {
  public:
   IOService* probe(IOService* provider, std::int32_t* score) override;
