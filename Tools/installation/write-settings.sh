@@ -2,13 +2,10 @@
 # Writes the installation settings (Dev/Foun/installation.h): write-settings.sh KEYS FILE
 #
 # No key stands here. The drives' two keys are those in KEYS/drives.key, which the modelled drives
-# read, too. All others follow from one secret that is drawn once, so that a build keeps its keys.
+# read, too. All others follow from KEYS/installation.secret, so that a build keeps its keys.
 set -euo pipefail
 umask 077
 keys=$1 file=$2
-
-secret=$keys/installation.secret
-[ -s "$secret" ] || { openssl rand -out "$secret.new" 32 && mv "$secret.new" "$secret"; }
 
 # hexadecimal FILE OFFSET LENGTH
 hexadecimal() { od -An -v -tx1 -j "$2" -N "$3" "$1" | tr -d ' \n'; }
@@ -16,7 +13,7 @@ hexadecimal() { od -An -v -tx1 -j "$2" -N "$3" "$1" | tr -d ' \n'; }
 # key NAME LENGTH: up to 32 bytes that belong to this name
 key() {
   local digits
-  digits=$({ cat "$secret"; printf %s "$1"; } | openssl dgst -sha256 -r)
+  digits=$({ cat "$keys/installation.secret" && printf %s "$1"; } | openssl dgst -sha256 -r)
   printf '  "%s": "%s",\n' "$1" "${digits:0:$((2 * $2))}"
 }
 
