@@ -6,8 +6,8 @@
 #include <cstring>
 #include <fstream>
 
-#include "mac/control/control.h"
 #include "mac/host.h"
+#include "tests/support/macctl.h"
 
 using mac::control::TestMachine;
 using OSAL::SystemUtilsImplMac;
@@ -15,7 +15,6 @@ namespace fs = ghc::filesystem;
 
 namespace {
 
-constexpr auto& Macctl = mac::control::Run;
 constexpr wchar_t kKeyPath[] = L"SOFTWARE\\Orvenda Talveron";
 
 }  // namespace
@@ -31,7 +30,7 @@ TEST(Host, FoldersOfAnInstalledProduct) {
   EXPECT_EQ(SystemUtilsImplMac::GetSVCRunningDir(),
             fs::canonical(service).wstring() + L"/../../../");
 
-  Macctl({"fault", "executable"});
+  Macctl("fault executable");
   EXPECT_EQ(SystemUtilsImplMac::GetCurrentExeDir(), L"");
 }
 
@@ -45,7 +44,7 @@ TEST(Host, FirstPreferredLanguageDecides) {
                {R"(["nl-NL"])", L"Eng"},
                {"[]", L"Eng"}};
   for (const auto& [languages, word] : cases) {
-    Macctl({"set", "locale.languages", languages});
+    Macctl(std::string("set locale.languages ") + languages);
     EXPECT_EQ(SystemUtilsImplMac::GetDefaultLanguage(), word) << languages;
   }
 }
@@ -79,8 +78,8 @@ TEST(Host, EachStartAddsItsTime) {
 }
 
 TEST(Host, FilesOpenByWidePathOrNotAtAll) {
-  std::string folder = (fs::temp_directory_path() / "foundation-XXXXXX").string();
-  const std::wstring base = fs::path(mkdtemp(folder.data())).wstring() + L"/";
+  const TestMachine machine;
+  const std::wstring base = SystemUtilsImplMac::GetCommonAppStorageDir() + L"/";
   const auto opens = [](FILE* file) { return file && fclose(file) == 0; };
   EXPECT_TRUE(opens(SystemUtilsImplMac::OpenWriteFile((base + L"gr\u00fcn").c_str())));
   EXPECT_TRUE(opens(SystemUtilsImplMac::OpenReadFile((base + L"gr\u00fcn").c_str())));
@@ -91,7 +90,6 @@ TEST(Host, FilesOpenByWidePathOrNotAtAll) {
   const std::wstring tooLong = base + std::wstring(255 - base.size(), L'a');
   EXPECT_FALSE(opens(SystemUtilsImplMac::OpenWriteFile(tooLong.c_str())));
   EXPECT_TRUE(opens(SystemUtilsImplMac::OpenWriteFile(tooLong.substr(0, 254).c_str())));
-  fs::remove_all(folder);
 }
 
 TEST(Settings, KnownByNameAloneAndReadInEitherForm) {
@@ -120,7 +118,7 @@ TEST(Settings, KnownByNameAloneAndReadInEitherForm) {
 
 TEST(Settings, WhatCouldNotBeStoredIsAFailure) {
   const TestMachine machine;
-  Macctl({"fault", "settings.write"});
+  Macctl("fault settings.write");
   EXPECT_FALSE(SystemUtilsImplMac::SetRegistryAppDataValue<std::wstring>(kKeyPath, L"A", L"b"));
 }
 
@@ -128,9 +126,9 @@ TEST(HostQueries, SystemSpeaksOfItself) {
   const TestMachine machine;
   EXPECT_EQ(SystemUtilsImplMac::GetOSName(), "macOS Sonoma 14.5");
   EXPECT_EQ(SystemUtilsImplMac::GetOSAppThemeMode(), "Light");
-  Macctl({"set", "appearance", "Dark"});
+  Macctl("set appearance Dark");
   EXPECT_EQ(SystemUtilsImplMac::GetOSAppThemeMode(), "Dark");
-  Macctl({"set", "platform.uuid", "00000000-0000-4000-8000-000000000007"});
+  Macctl("set platform.uuid 00000000-0000-4000-8000-000000000007");
   std::wstring uuid;
   SystemUtilsImplMac::GetHostUUID(uuid);
   EXPECT_EQ(uuid, L"00000000-0000-4000-8000-000000000007");
@@ -144,7 +142,7 @@ TEST(HostQueries, RemoteFileSize) {
     uint32_t size;
   } cases[] = {{"length=4294967301", 5}, {"length=-1", 0xFFFFFFFF}, {"length=none", 0}};
   for (const auto& [announced, size] : cases) {
-    Macctl({"fault", "url", url, announced});
+    Macctl("fault url " + url + " " + announced);
     EXPECT_EQ(SystemUtilsImplMac::GetRemoteFileSize(tp_strutils::UTF8ToWide(url)), size);
   }
 }

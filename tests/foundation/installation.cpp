@@ -8,6 +8,7 @@
 
 #include "Dev/Foun/host.h"
 #include "mac/control/control.h"
+#include "mac/host.h"
 
 // The settings that the build wrote beside the libraries.
 TEST(Installation, KeysAndTexts) {
@@ -32,8 +33,7 @@ TEST(Installation, OnlyItsOwnerReadsIt) {
 
 TEST(Installation, ReadsWhateverTheFileHolds) {
   const mac::control::TestMachine machine;
-  char name[] = "/tmp/installation-XXXXXX";
-  const std::filesystem::path folder = mkdtemp(name);
+  const std::filesystem::path folder = *mac::UserDirectory(mac::Directory::kApplicationSupport);
   std::filesystem::create_directories(folder / "Tests/foundation/bin");
   setenv("MAC_EXECUTABLE", (folder / "Tests/foundation/bin/test").c_str(), 1);
 
@@ -45,7 +45,6 @@ TEST(Installation, ReadsWhateverTheFileHolds) {
   EXPECT_EQ(InstallationText("Long"), longText);
   for (const char* none : {"Number", "Escaped", "Cut"})
     EXPECT_FALSE(InstallationText(none)) << none;
-  std::filesystem::remove_all(folder);
 }
 
 #ifndef __SANITIZE_ADDRESS__
