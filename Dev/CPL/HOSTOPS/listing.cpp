@@ -31,6 +31,13 @@ mac::Value _GetAPFSContainerDict(const mac::io_service_t& partition) {
   return DiskUtilityList(__func__, L"apfs volumes", {"apfs", "list", "-plist", disk});
 }
 
+uint64_t SizeOfStores(const mac::Value& container) {
+  uint64_t size = 0;
+  for (const mac::Value& store : container["PhysicalStores"].items())
+    size += store["Size"].asUInt();
+  return size;
+}
+
 CoreStorageVolume CoreStorageVolumeOf(const mac::io_service_t& partition, const std::string& disk,
                                       const char* function) {
   constexpr struct {

@@ -1,8 +1,9 @@
-// What the lists of volumes and of partitions both ask the host. Failures are logged for the
+// What several operations ask the host of volumes and partitions. Failures are logged for the
 // operation that asks (`function`) and give a Missing value.
 
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -19,6 +20,9 @@ mac::Value DiskUtilityList(const char* function, const wchar_t* what,
 
 // The listing of the APFS container that a partition belongs to, as an array of one, "Containers".
 mac::Value _GetAPFSContainerDict(const mac::io_service_t& partition);
+
+// The size of all partitions that the container lies on, on one disk or several.
+uint64_t SizeOfStores(const mac::Value& container);
 
 // The one volume of a CoreStorage partition of `disk`, and what disk arbitration tells of it.
 struct CoreStorageVolume {

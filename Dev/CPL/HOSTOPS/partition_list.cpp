@@ -116,9 +116,8 @@ bool MeasureContainer(const mac::io_service_t& entry, const std::string& disk,
               L"Failed to get APFS container disk list from diskutil, diskNum: " << disk.substr(4));
     return false;
   }
-  const std::vector<mac::Value>& stores = container["PhysicalStores"].items();
-  partition.isComplexContainer = stores.size() >= 2;
-  for (const mac::Value& store : stores) partition.partitionSize += store["Size"].asUInt();
+  partition.isComplexContainer = container["PhysicalStores"].size() >= 2;
+  partition.partitionSize = SizeOfStores(container);
   return true;
 }
 

@@ -188,13 +188,6 @@ bool _FillLVGVolInfo(const std::string& container, CPLVolumeInfo& group,
   return groups.size() > 0;
 }
 
-uint64_t SizeOfStores(const mac::Value& container) {
-  uint64_t size = 0;
-  for (const mac::Value& store : container["PhysicalStores"].items())
-    size += store["Size"].asUInt();
-  return size;
-}
-
 bool _FillAPFSPartitionSchemeInfo(const mac::io_service_t& partition, CPLVolumeInfo& entry) {
   const mac::Value container = _GetAPFSContainerDict(partition)["Containers"][0];
   const std::string reference = container["ContainerReference"].asString();

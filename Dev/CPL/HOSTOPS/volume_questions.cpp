@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "Dev/CPL/HOSTOPS/disk_object.h"
+#include "Dev/CPL/HOSTOPS/listing.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
 #include "mac/disks.h"
@@ -92,18 +93,10 @@ bool CPLDiskImplMac::GetDiskSpace(const std::wstring& volume, unsigned long long
 
   const bool apfs = mac::IOObjectConformsTo(media, "AppleAPFSMedia");
   const std::string name = mac::DADiskGetBSDName(disk);
-  const std::optional<std::string> output =
-      apfs ? runDiskUtil({"ap", "list", "-plist", name}) : runDiskUtil({"info", "-plist", name});
-  if (!output) {
-    TP_LOG(kDiskModule, Failure, L"Failed to get list of disk volumes");
-    return false;
-  }
-  int error = 0;
-  const mac::Value answer = mac::CFPropertyListCreateWithData(*output, &error);
-  if (!answer.exists()) {
-    TP_LOG(kDiskModule, Failure, L"Failed to parse property list of disk volumes, err: " << error);
-    return false;
-  }
+  std::vector<std::string> arguments = {"info", "-plist", name};
+  if (apfs) arguments = {"ap", "list", "-plist", name};
+  const mac::Value answer = DiskUtilityList(__func__, L"disk volumes", arguments);
+  if (!answer.exists()) return false;
 
   if (apfs) {
     if (_GetContainerSpace(answer["Containers"][0], total, free) == 1) return true;
@@ -123,8 +116,7 @@ int CPLDiskImplMac::_GetContainerSpace(const mac::Value& container, unsigned lon
   if (container["Fusion"].asBool()) {
     // The ceiling of a Fusion container isn't the sum of its disks.
     const std::vector<mac::Value>& stores = container["PhysicalStores"].items();
-    capacity = 0;
-    for (const mac::Value& store : stores) capacity += store["Size"].asUInt();
+    capacity = SizeOfStores(container);
     known = !stores.empty() && std::all_of(stores.begin(), stores.end(), [](const auto& store) {
       return store["Size"].asUInt() != 0;
     });
