@@ -37,31 +37,20 @@ Bytes FirmwareFrame(const Bytes& image, unsigned char familyCode) {
 int BridgeChip::GetBridgeASICType(unsigned short& type) {
   constexpr size_t kType = 36;
   Bytes data(kType + 2);
-  const int result = DataIn(INQUIRY, static_cast<unsigned char>(data.size()), data);
-  if (result != SILC_OK) {
-    TP_LOG(kModule, Failure, L"Failed DataIn, ret: " << result);
-    return ISIL_PortableSSD::eResult_Failed;
-  }
-  type = ByteView(data).Little16(kType);
-  return ISIL_PortableSSD::eResult_Done;
+  const int read = DataIn(__func__, INQUIRY, static_cast<unsigned char>(data.size()), data);
+  if (read == ISIL_PortableSSD::eResult_Done) type = ByteView(data).Little16(kType);
+  return read;
 }
 
 int BridgeChip::ReadBridgeConfig(ISIL_PortableSSD::BridgeConfig_ASMedia& config) {
   Bytes data(sizeof config.bytes);
-  const int result = DataIn(READ_CONFIG, 0, data);
-  if (result != SILC_OK) {
-    TP_LOG(kModule, Failure, L"Failed DataIn, ret: " << result);
-    return ISIL_PortableSSD::eResult_Failed;
-  }
-  std::copy(data.begin(), data.end(), config.bytes);
-  return ISIL_PortableSSD::eResult_Done;
+  const int read = DataIn(__func__, READ_CONFIG, 0, data);
+  if (read == ISIL_PortableSSD::eResult_Done) std::copy(data.begin(), data.end(), config.bytes);
+  return read;
 }
 
 int BridgeChip::WriteBridgeConfig(const ISIL_PortableSSD::BridgeConfig_ASMedia& config) {
-  const int result = DataOut(WRITE_CONFIG, Bytes(std::begin(config.bytes), std::end(config.bytes)));
-  if (result == SILC_OK) return ISIL_PortableSSD::eResult_Done;
-  TP_LOG(kModule, Failure, L"Failed DataOut, ret: " << result);
-  return ISIL_PortableSSD::eResult_Failed;
+  return DataOut(__func__, WRITE_CONFIG, Bytes(std::begin(config.bytes), std::end(config.bytes)));
 }
 
 int BridgeChip::WriteBridgeFirmware(const Bytes& image, unsigned char familyCode) {
@@ -70,10 +59,7 @@ int BridgeChip::WriteBridgeFirmware(const Bytes& image, unsigned char familyCode
     TP_LOG(kModule, Failure, L"Buffer overflow while copying");
     return ISIL_PortableSSD::eResult_Failed;
   }
-  const int result = DataOut(WRITE_FIRMWARE, FirmwareFrame(image, familyCode));
-  if (result == SILC_OK) return ISIL_PortableSSD::eResult_Done;
-  TP_LOG(kModule, Failure, L"Failed DataOut, ret: " << result);
-  return ISIL_PortableSSD::eResult_Failed;
+  return DataOut(__func__, WRITE_FIRMWARE, FirmwareFrame(image, familyCode));
 }
 
 int BridgeChip::Relink() {
@@ -81,12 +67,19 @@ int BridgeChip::Relink() {
   return judge_(transfer_.NonData(block, kBlockLength, timeout_));
 }
 
-int BridgeChip::DataIn(unsigned char operation, unsigned char length, Bytes& data) {
+int BridgeChip::DataIn(const char* name, unsigned char operation, unsigned char length,
+                       Bytes& data) {
   unsigned char block[kBlockLength] = {operation, 0, 0, 0, length, 0};
-  return judge_(transfer_.DataIn(block, kBlockLength, data, timeout_));
+  const int result = judge_(transfer_.DataIn(block, kBlockLength, data, timeout_));
+  if (result == SILC_OK) return ISIL_PortableSSD::eResult_Done;
+  TP_LOG_AS(name, kModule, Failure, L"Failed DataIn, ret: " << result);
+  return ISIL_PortableSSD::eResult_Failed;
 }
 
-int BridgeChip::DataOut(unsigned char operation, const Bytes& data) {
+int BridgeChip::DataOut(const char* name, unsigned char operation, const Bytes& data) {
   unsigned char block[kBlockLength] = {operation};
-  return judge_(transfer_.DataOut(block, kBlockLength, data, timeout_));
+  const int result = judge_(transfer_.DataOut(block, kBlockLength, data, timeout_));
+  if (result == SILC_OK) return ISIL_PortableSSD::eResult_Done;
+  TP_LOG_AS(name, kModule, Failure, L"Failed DataOut, ret: " << result);
+  return ISIL_PortableSSD::eResult_Failed;
 }

@@ -32,8 +32,10 @@ class BridgeChip {
   int Relink();
 
  private:
-  int DataIn(unsigned char operation, unsigned char length, std::vector<unsigned char>& data);
-  int DataOut(unsigned char operation, const std::vector<unsigned char>& data);
+  // 1 or 2; a failure is logged under `name`.
+  int DataIn(const char* name, unsigned char operation, unsigned char length,
+             std::vector<unsigned char>& data);
+  int DataOut(const char* name, unsigned char operation, const std::vector<unsigned char>& data);
 
   IScsiXfer& transfer_;
   unsigned timeout_;

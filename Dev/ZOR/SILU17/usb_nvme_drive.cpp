@@ -13,11 +13,7 @@ int ZOR_UsbNVMeWithTCG::Init(bool fingerprintCapable) {
   m_isFPCapable = fingerprintCapable;
   const int result = Guarded(__func__, [&] {
     Bytes reply(4096);
-    const int read = SecurityIn(kTcg, kDiscovery, reply);
-    if (read != SILC_OK) {
-      TP_LOG_AS("Init", kModule, Failure, L"Failed DataIn, ret: " << read);
-      return eResult_Failed;
-    }
+    if (SecurityIn("Init", kTcg, kDiscovery, reply) != eResult_Done) return eResult_Failed;
     const Discovery found = Discovery::ParseLevel_0_Discovery(reply.data(), reply.size());
     m_level0 = {found.LockingSupported, found.LockingEnabled, found.Locked,
                 found.MBREnabled,       found.MBRDone,        found.BaseComID};
@@ -34,30 +30,31 @@ int ZOR_UsbNVMeWithTCG::Judge(int transferResult) {
   return BridgeResult(*m_pScsiXfer, transferResult);
 }
 
-int ZOR_UsbNVMeWithTCG::SecurityOut(uint8_t protocol, uint16_t spsp, const Bytes& data) {
+int ZOR_UsbNVMeWithTCG::SecurityOut(const char* operation, uint8_t protocol, uint16_t spsp,
+                                    const Bytes& data, const wchar_t* failure) {
   m_cdb = {SecurityBlock::OUT, protocol, spsp, static_cast<uint32_t>(data.size())};
   Bytes cdb = GetCDB();
-  return Judge(m_pScsiXfer->DataOut(cdb.data(), cdb.size(), data, kTimeout));
-}
-
-int ZOR_UsbNVMeWithTCG::SecurityIn(uint8_t protocol, uint16_t spsp, Bytes& data) {
-  m_cdb = {SecurityBlock::IN, protocol, spsp, static_cast<uint32_t>(data.size())};
-  Bytes cdb = GetCDB();
-  return Judge(m_pScsiXfer->DataIn(cdb.data(), cdb.size(), data, kTimeout));
-}
-
-int ZOR_UsbNVMeWithTCG::SendPortableCommand(eSPSP spsp, const Bytes& data) {
-  const int sent = SecurityOut(kVendor, spsp, data);
+  const int sent = Judge(m_pScsiXfer->DataOut(cdb.data(), cdb.size(), data, kTimeout));
   if (sent == SILC_OK) return eResult_Done;
-  TP_LOG(kModule, Failure, L"Failed DataOut, ret: " << sent);
+  TP_LOG_AS(operation, kModule, Failure, failure << sent);
   return eResult_Failed;
 }
 
+int ZOR_UsbNVMeWithTCG::SecurityIn(const char* operation, uint8_t protocol, uint16_t spsp,
+                                   Bytes& data, const wchar_t* failure) {
+  m_cdb = {SecurityBlock::IN, protocol, spsp, static_cast<uint32_t>(data.size())};
+  Bytes cdb = GetCDB();
+  const int read = Judge(m_pScsiXfer->DataIn(cdb.data(), cdb.size(), data, kTimeout));
+  if (read == SILC_OK) return eResult_Done;
+  TP_LOG_AS(operation, kModule, Failure, failure << read);
+  return eResult_Failed;
+}
+
+int ZOR_UsbNVMeWithTCG::SendPortableCommand(eSPSP spsp, const Bytes& data) {
+  return SecurityOut(__func__, kVendor, spsp, data);
+}
+
 int ZOR_UsbNVMeWithTCG::RecvPortableCommand(eSPSP spsp, Bytes& data) {
-  return Guarded(__func__, [&] {
-    const int read = SecurityIn(kVendor, spsp, data);
-    if (read == SILC_OK) return eResult_Done;
-    TP_LOG_AS("RecvPortableCommand", kModule, Failure, L"Failed DataIn, ret: " << read);
-    return eResult_Failed;
-  });
+  constexpr char kOperation[] = "RecvPortableCommand";
+  return Guarded(kOperation, [&] { return SecurityIn(kOperation, kVendor, spsp, data); });
 }

@@ -160,9 +160,12 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   // sense data says that it was refused.
   int Judge(int transferResult);
 
-  // SECURITY PROTOCOL OUT and IN; the size of `data` is the length. Results as from `Judge`.
-  int SecurityOut(uint8_t protocol, uint16_t spsp, const Bytes& data);
-  int SecurityIn(uint8_t protocol, uint16_t spsp, Bytes& data);
+  // SECURITY PROTOCOL OUT and IN; the size of `data` is the length. 1 or 2; a failure is logged as
+  // `operation`'s, with what `Judge` said behind the text.
+  int SecurityOut(const char* operation, uint8_t protocol, uint16_t spsp, const Bytes& data,
+                  const wchar_t* failure = L"Failed DataOut, ret: ");
+  int SecurityIn(const char* operation, uint8_t protocol, uint16_t spsp, Bytes& data,
+                 const wchar_t* failure = L"Failed DataIn, ret: ");
 
   // The vendor protocol FDh. 1 or 2.
   int SendPortableCommand(eSPSP spsp, const Bytes& data);

@@ -29,12 +29,7 @@ bool IsSlot(const char* operation, unsigned slot) {
 }  // namespace
 
 int ZOR_UsbNVMeWithTCG::SendToReader(const char* operation, uint16_t function, const Bytes& data) {
-  return Guarded(operation, [&] {
-    const int sent = SecurityOut(kReader, function, data);
-    if (sent == SILC_OK) return eResult_Done;
-    TP_LOG_AS(operation, kModule, Failure, L"Failed DataOut, ret: " << sent);
-    return eResult_Failed;
-  });
+  return Guarded(operation, [&] { return SecurityOut(operation, kReader, function, data); });
 }
 
 int ZOR_UsbNVMeWithTCG::BeginToEnrollFingerprint(unsigned int slot) {
@@ -57,13 +52,9 @@ int ZOR_UsbNVMeWithTCG::GetFingerprintEnrollStatus(eFP_Status& status) {
   constexpr char kOperation[] = "GetFingerprintEnrollStatus";
   return Guarded(kOperation, [&] {
     Bytes reply(4);
-    const int read = SecurityIn(kReader, STATUS, reply);
-    if (read != SILC_OK) {
-      TP_LOG_AS(kOperation, kModule, Failure, L"Failed DataIn, ret: " << read);
-      return eResult_Failed;
-    }
-    status = static_cast<eFP_Status>(ByteView(reply).Little32(0));
-    return eResult_Done;
+    const int read = SecurityIn(kOperation, kReader, STATUS, reply);
+    if (read == eResult_Done) status = static_cast<eFP_Status>(ByteView(reply).Little32(0));
+    return read;
   });
 }
 

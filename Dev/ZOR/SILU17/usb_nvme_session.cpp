@@ -5,21 +5,15 @@
 #include "Dev/ZOR/ZORCommon/wipe.h"
 
 int ZOR_UsbNVMeWithTCG::SendTCGCommand(const Bytes& comPacket) {
-  const int sent = SecurityOut(kTcg, m_level0.baseComID, comPacket);
-  if (sent == SILC_OK) return eResult_Done;
-  TP_LOG(kModule, Failure, L"Failed DataOut, ret: " << sent);
-  return eResult_Failed;
+  return SecurityOut(__func__, kTcg, m_level0.baseComID, comPacket);
 }
 
 // The drive has its answer ready at once, and hands it out once.
 int ZOR_UsbNVMeWithTCG::GetTCGResponse() {
   Bytes reply(2048);
   WipeAtEnd wipe(reply);
-  const int read = SecurityIn(m_cdb.protocol, m_cdb.spsp, reply);
-  if (read != SILC_OK) {
-    TP_LOG(kModule, Failure, L"Failed DataIn, ret: " << read);
-    return eResult_Failed;
-  }
+  const int read = SecurityIn(__func__, m_cdb.protocol, m_cdb.spsp, reply);
+  if (read != eResult_Done) return read;
   const unsigned status = m_parser.Parse(reply);
   if (status == 0) return eResult_Done;
   TP_LOG(kModule, Failure, L"TCG status has error: " << status);
@@ -130,18 +124,14 @@ int ZOR_UsbNVMeWithTCG::StackReset() {
   block[0] = static_cast<unsigned char>(comId >> 8);
   block[1] = static_cast<unsigned char>(comId);
   block[7] = kStackReset;
-  const int sent = SecurityOut(kComIdManagement, comId, block);
-  if (sent != SILC_OK) {
-    TP_LOG(kModule, Failure, L"Failed to reset the stack, ret: " << sent);
-    return eResult_Failed;
-  }
+  const int sent =
+      SecurityOut(__func__, kComIdManagement, comId, block, L"Failed to reset the stack, ret: ");
+  if (sent != eResult_Done) return sent;
 
   std::fill(block.begin(), block.end(), 0);
-  const int read = SecurityIn(kComIdManagement, comId, block);
-  if (read != SILC_OK) {
-    TP_LOG(kModule, Failure, L"Failed to get response, ret: " << read);
-    return eResult_Failed;
-  }
+  const int read =
+      SecurityIn(__func__, kComIdManagement, comId, block, L"Failed to get response, ret: ");
+  if (read != eResult_Done) return read;
   const ByteView reply(block);
   return reply.Big32(4) == kStackReset && reply.Big32(12) == 0 ? eResult_Done : eResult_Failed;
 }
