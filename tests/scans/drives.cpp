@@ -89,4 +89,19 @@ TEST(Scan, ARefusalWithoutAReasonIsOne) {
   EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_OK);
 }
 
+// A bridge that tells nothing of a write hasn't said that the sector is mended.
+TEST(Scan, AWriteThatNobodyConfirmsMendsNothing) {
+  const Service service({"usb-sata"});
+  for (const std::string lba48 : {"lba48=0", "lba48=1"}) {
+    control::Run({"drive", "usb-sata", lba48, "bad=700"});
+    const auto reader = Reader(service, "usb-sata");
+    const auto writer = service.Make<ISILDevDMAWrite>("usb-sata", kInterfaceDevDmaWrite);
+    Fault({"drive.scsi", "usb-sata", "sense=none", "skip=1"});  // the first command identifies
+    EXPECT_EQ(writer->ExecDMAWrite(700, 1, 512), SCAN_FAILED) << lba48;
+    EXPECT_NE(reader->ExecDMARead(700, 1, 512), SCAN_OK) << lba48;
+    EXPECT_EQ(writer->ExecDMAWrite(700, 1, 512), SCAN_OK) << lba48;
+    EXPECT_EQ(reader->ExecDMARead(700, 1, 512), SCAN_OK) << lba48;
+  }
+}
+
 }  // namespace

@@ -58,11 +58,11 @@ void ATADevDMARead::ExecReadExt(unsigned long long first, unsigned long long cou
 void ATADevDMAwrite::ExecWrite(unsigned long long first, unsigned long long count,
                                unsigned long long size) {
   const AtaInput_H2D in = SectorCommand(__func__, 0xCA, kShort, first, count);
-  _CheckFisAndThrow(SendDmaOut(__func__, in, std::vector<uint8_t>(count * size)));
+  CheckConfirmed(SendDmaOut(__func__, in, std::vector<uint8_t>(count * size)));
 }
 
 void ATADevDMAwrite::ExecWriteExt(unsigned long long first, unsigned long long count,
                                   unsigned long long size) {
   const AtaInput_H2D in = SectorCommand(__func__, 0x35, kExtended, first, count);
-  _CheckFisAndThrow(SendDmaOut(__func__, in, std::vector<uint8_t>(count * size)));
+  CheckConfirmed(SendDmaOut(__func__, in, std::vector<uint8_t>(count * size)));
 }

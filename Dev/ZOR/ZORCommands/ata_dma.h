@@ -8,6 +8,7 @@
 #include "Dev/ZOR/ZORCommands/ata_command.h"
 
 // All operations throw `ZORCommandsLExcept` unless the drive has moved every sector.
+// Some bridges tell nothing of a command: a read then counts as done, a write as failed.
 class ATADevDMARead : private ATACommandBase {
  public:
   static constexpr unsigned kMostSectors = 256;  // of `ExecRead`
