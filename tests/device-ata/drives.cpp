@@ -106,8 +106,6 @@ TEST(SataDrives, Health) {
   }
 }
 
-// ---- Self-tests ----
-
 // A busy bridge may bring neither data nor the drive's registers.
 TEST(SataDrives, NoAnswerIsNoIdentity) {
   const Service service({"usb-sata"});
@@ -118,6 +116,8 @@ TEST(SataDrives, NoAnswerIsNoIdentity) {
   EXPECT_EQ(smart->Execute(), DEV_FAILED);
   EXPECT_EQ(info->Execute(), DEV_OK);
 }
+
+// ---- Self-tests ----
 
 TEST(SataDrives, SelfTests) {
   const Service service({"sata", "usb-sata"});

@@ -14,9 +14,12 @@ inline int SenseKeyOf(IScsiXfer& transfer) {
   return isOfAnotherCommand ? ParsedSense::NOT_READY : parsed.senseKey;
 }
 
+inline bool BridgeRefused(IScsiXfer& transfer) {
+  return SenseKeyOf(transfer) > ParsedSense::RECOVERED_ERROR;
+}
+
 // The transfer's own result, but 13 in place of 1 when the bridge refused.
 inline int BridgeResult(IScsiXfer& transfer, int result) {
   if (result != SILC_OK) return result;
-  const bool accepted = SenseKeyOf(transfer) <= ParsedSense::RECOVERED_ERROR;
-  return accepted ? SILC_OK : SILC_STATUS_NOT_GOOD;
+  return BridgeRefused(transfer) ? SILC_STATUS_NOT_GOOD : SILC_OK;
 }

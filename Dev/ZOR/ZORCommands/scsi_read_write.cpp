@@ -19,9 +19,6 @@ Block Sectors(unsigned char code, uint64_t first, uint64_t count) {
   return block;
 }
 
-// The exchange took place; the drive may have refused all the same.
-bool Refused(IScsiXfer& transfer) { return SenseKeyOf(transfer) > ParsedSense::RECOVERED_ERROR; }
-
 }  // namespace
 
 void ScsiReadWrite::ReadExecute(unsigned long long first, unsigned long long count,
@@ -30,7 +27,7 @@ void ScsiReadWrite::ReadExecute(unsigned long long first, unsigned long long cou
   data_.resize(count * size);
   Block block = Sectors(0x88, first, count);
   int result = transfer_->DataIn(block.data(), block.size(), data_, kCommandTimeout);
-  if (result == SILC_OK && Refused(*transfer_)) result = SILC_SCSI_REQUEST_FAILED;
+  if (result == SILC_OK && BridgeRefused(*transfer_)) result = SILC_SCSI_REQUEST_FAILED;
   if (result == SILC_OK) return;
   TP_LOG(L"SCSIReadDevice", Failure, L"SCSI Read failed.");
   throw ZORCommandsLExcept(static_cast<eSILC_Err>(result), errno, nullptr);
@@ -41,7 +38,7 @@ void ScsiReadWrite::WriteExecute(unsigned long long first, unsigned long long co
   const CloseAtEnd<IScsiXfer> close{*transfer_};
   Block block = Sectors(0x8A, first, count);
   const int result = transfer_->DataOut(block.data(), block.size(), data, kCommandTimeout);
-  if (result == SILC_OK && !Refused(*transfer_)) return;
+  if (result == SILC_OK && !BridgeRefused(*transfer_)) return;
   TP_LOG(L"SCSIWriteDevice", Failure, L"Ioctl failed");
   throw ZORCommandsLExcept(SILC_SCSI_REQUEST_FAILED, errno, nullptr);
 }
