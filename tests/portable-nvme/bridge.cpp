@@ -115,9 +115,7 @@ TEST_P(Bridge, TakesNewFirmwareOfItsOwn) {
   image.assign(4096, 0x42);
   EXPECT_EQ(Found(drive)->WriteBridgeFirmware(image), 2) << "no firmware";
 }
-INSTANTIATE_TEST_SUITE_P(Of, Bridge, testing::Values("usb-nvme", "zaphe"), [](const auto& drive) {
-  return std::string(drive.param == "zaphe" ? "zaphe" : "usbnvme");
-});
+INSTANTIATE_TEST_SUITE_P(Of, Bridge, testing::Values("usb-nvme", "zaphe"), DriveName);
 
 TEST(BridgeSettings, ARefusedReadIsNotWrittenBack) {
   const ServiceOn mac({kDrive});

@@ -54,8 +54,6 @@ TEST_P(Revert, MakesTheDriveNewForWhoeverHasItsPsid) {
   EXPECT_EQ(Opened(drive)->SetPassword("remembered"), 1);
   EXPECT_EQ(ModeOf(drive), ISIL_PortableSSD::eMode_Unlocked);
 }
-INSTANTIATE_TEST_SUITE_P(Of, Revert, testing::Values("usb-nvme", "zaphe"), [](const auto& drive) {
-  return std::string(drive.param == "zaphe" ? "zaphe" : "usbnvme");
-});
+INSTANTIATE_TEST_SUITE_P(Of, Revert, testing::Values("usb-nvme", "zaphe"), DriveName);
 
 }  // namespace

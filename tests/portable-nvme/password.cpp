@@ -49,10 +49,6 @@ TEST_P(Password, ProtectsTheDriveUntilItIsRemoved) {
   EXPECT_EQ(Opened(drive)->SetPassword("third"), 1) << "the next owner's";
 }
 INSTANTIATE_TEST_SUITE_P(Of, Password, testing::Values("usb-nvme", "usb-nvme-finger", "zaphe"),
-                         [](const auto& drive) {
-                           std::string name = drive.param;
-                           name.erase(std::remove(name.begin(), name.end(), '-'), name.end());
-                           return name;
-                         });
+                         DriveName);
 
 }  // namespace

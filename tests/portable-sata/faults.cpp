@@ -60,6 +60,6 @@ TEST_P(Faults, ChangeThePasswordOrLeaveItAsItIs) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Of, Faults, kFamilies, FamilyName);
+INSTANTIATE_TEST_SUITE_P(Of, Faults, kFamilies, DriveName);
 
 }  // namespace

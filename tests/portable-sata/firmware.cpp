@@ -63,6 +63,6 @@ TEST_P(Firmware, TakesBridgeFirmware) {
   EXPECT_EQ(portable->WriteBridgeFirmware(image), 2);
 }
 
-INSTANTIATE_TEST_SUITE_P(Of, Firmware, kFamilies, FamilyName);
+INSTANTIATE_TEST_SUITE_P(Of, Firmware, kFamilies, DriveName);
 
 }  // namespace

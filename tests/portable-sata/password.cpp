@@ -70,6 +70,6 @@ TEST_P(Password, FactoryResetNeedsTheDrivesRandomKey) {
   EXPECT_EQ(ModeOf(drive), ISIL_PortableSSD::eMode_NotSetUp);
 }
 
-INSTANTIATE_TEST_SUITE_P(Of, Password, kFamilies, FamilyName);
+INSTANTIATE_TEST_SUITE_P(Of, Password, kFamilies, DriveName);
 
 }  // namespace

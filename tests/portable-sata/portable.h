@@ -22,9 +22,3 @@ inline int ModeOf(const std::string& drive) { return Opened(drive)->GetMode(); }
 
 // For tests that run with a drive of each family.
 inline const auto kFamilies = testing::Values("usb-sata", "usb-sata-legacy", "morvel");
-
-inline std::string FamilyName(const testing::TestParamInfo<std::string>& drive) {
-  std::string name = drive.param;
-  name.erase(std::remove(name.begin(), name.end(), '-'), name.end());
-  return name;
-}

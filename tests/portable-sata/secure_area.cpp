@@ -32,6 +32,6 @@ TEST_P(SecureArea, ImageIsValidOnlyWhenTheDriveTookEveryPart) {
   EXPECT_EQ(Opened(drive)->GetSAreaVersion(), kImageVersion);
 }
 
-INSTANTIATE_TEST_SUITE_P(Of, SecureArea, kFamilies, FamilyName);
+INSTANTIATE_TEST_SUITE_P(Of, SecureArea, kFamilies, DriveName);
 
 }  // namespace

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "Dev/ZOR/ZORCommon/portable_ssd.h"
 #include "Dev/ZOR/ZORCommon/release.h"
 #include "tests/support/machine.h"
@@ -16,6 +18,13 @@ inline Portable Ready(Portable portable, bool hasReader = false) {
   EXPECT_EQ(portable->Init(hasReader), 1);
   EXPECT_EQ(portable->CheckStatus(), 1);
   return portable;
+}
+
+// What a test that runs with several drives is called after.
+inline std::string DriveName(const testing::TestParamInfo<std::string>& drive) {
+  std::string name = drive.param;
+  name.erase(std::remove(name.begin(), name.end(), '-'), name.end());
+  return name;
 }
 
 // An image for the secure area.
