@@ -3,13 +3,6 @@
 
 namespace product {
 
-// Model texts with which the maker's portable drives begin.
-inline constexpr const char* kPortableModels[9] = {
-    "Orvenda Portable SSD V1",    "Orvenda Portable SSD V3",     "Orvenda Portable SSD V5",
-    "Orvenda Portable SSD V6",    "Orvenda Portable SSD Morvel", "Orvenda Portable SSD V7",
-    "Orvenda Portable SSD Velmo", "Orvenda Portable SSD Zaphe",  "Orvenda Portable SSD Kestan",
-};
-
 // Drives made for another brand: their SCSI vendor text begins with the word, in any case.
 inline constexpr char kOemVendorWord[] = "pivra";
 inline constexpr char kOemModel[] = "Pivra USB Drive";
@@ -52,18 +45,5 @@ inline constexpr DriveIdentity kDriveIdentities[] = {
 inline constexpr unsigned char kSupportedCommandsSignature[32] = {
     4, 15, 5, 2, 5, 6,  4, 5, 4, 14, 4, 4, 4, 1,  2, 0,
     5, 4,  4, 1, 4, 12, 5, 6, 4, 5,  5, 2, 4, 15, 4, 14};
-
-// USB speed of the maker's products by the name under which they report themselves, as a version
-// code.
-struct UsbSpeed {
-  const char* product;
-  unsigned short speed;
-};
-inline constexpr UsbSpeed kUsbSpeeds[12] = {
-    {"PORTABLE SSD V1", 0x300},     {"PORTABLE SSD V3", 0x300},   {"PORTABLE SSD V5", 0x300},
-    {"PORTABLE SSD MORVEL", 0x300}, {"FLASH DRIVE TOVAN", 0x300}, {"FLASH DRIVE BELARO", 0x300},
-    {"FLASH DRIVE ARO", 0x300},     {"PORTABLE SSD V6", 0x310},   {"PORTABLE SSD V7", 0x310},
-    {"PORTABLE SSD VELMO", 0x310},  {"FLASH DRIVE TEVA", 0x310},  {"PORTABLE SSD ZAPHE", 0x320},
-};
 
 }  // namespace product
