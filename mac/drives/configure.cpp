@@ -1,10 +1,10 @@
 #include "mac/drives/configure.h"
 
-#include "mac/clock.h"
 #include "mac/disks/state.h"
 #include "mac/drives/options.h"
 #include "mac/drives/secure_area.h"
 #include "mac/drives/trace.h"
+#include "mac/machine/pulse.h"
 
 namespace mac::drives {
 namespace {
@@ -22,7 +22,7 @@ bool BeginsWith(const std::string& text, const std::string& beginning) {
 
 void Configure(Drive& drive, const Options& given, bool fresh) {
   for (const auto& [key, text] : given) drive.SetOption(key, text);
-  if (given.count("hours")) drive.Set("power.on", Uptime().count());
+  if (given.count("hours")) drive.Set("power.on", machine::Ticks());
   if (given.count("written")) RestartUse(drive.Name());
   drive.Kin().Configure(drive, given, fresh);
   for (const auto& [key, text] : given) {
@@ -37,7 +37,7 @@ disks::DriveFace Arrived(const std::string& name, const std::string& kind, const
     const bool fresh = !drive["kind"].exists();
     drive.Set("kind", kind);
     Configure(drive, options, fresh);
-    if (!drive["power.on"].exists()) drive.Set("power.on", Uptime().count());
+    if (!drive["power.on"].exists()) drive.Set("power.on", machine::Ticks());
     face.area = AreaToShow(drive);
     drive.Set("link.area", face.area);
   });

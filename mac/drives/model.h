@@ -60,7 +60,7 @@ class Kind;
 //
 // The state is a dictionary, kept over restarts. Some keys say when they end: "link.X" when the
 // drive leaves for whatever reason, "power.X" when it loses power. "next.X" becomes the option X
-// when the drive leaves.
+// when the drive leaves. Moments are machine::Ticks(), since a drive outlives the Mac's reboots.
 class Drive {
  public:
   explicit Drive(const std::string& name);  // without a row in the machine: not Here()

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "mac/clock.h"
 #include "mac/drives/trace.h"
+#include "mac/machine/pulse.h"
 
 // State: "test" is the latest test as it was started, until the next one or its own early end moves
 // it to "test.log"; "test.count" is the number of tests ever entered there.
@@ -17,7 +17,7 @@ constexpr std::uint8_t kRunning = 0xF0, kAborted = 0x10, kInterrupted = 0x20;
 
 int StepsDone(const Value& test) {
   const std::int64_t step = std::max<std::int64_t>(1, test["step"].asInt());
-  const std::int64_t passed = std::max<std::int64_t>(0, Uptime().count() - test["start"].asInt());
+  const std::int64_t passed = std::max<std::int64_t>(0, machine::Ticks() - test["start"].asInt());
   return static_cast<int>(std::min<std::int64_t>(kSteps, passed / step));
 }
 
@@ -67,7 +67,7 @@ void StartSelfTest(Drive& drive, bool extended) {
   const bool endless = !failure && FaultOf(drive, "drive.selftest", "endless");
   const Options result = failure.value_or(Options{{"status", "0"}});
   Value test = Value::dictionary(
-      {{"start", Uptime().count()},
+      {{"start", machine::Ticks()},
        {"step", machine::Seconds(drive.Option("testStep")).count() * 1000 * (extended ? 3 : 1)},
        {"kind", extended ? 2 : 1},
        {"hours", HoursOn(drive)},

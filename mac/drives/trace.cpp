@@ -8,6 +8,7 @@
 
 #include "mac/clock.h"
 #include "mac/machine/files.h"
+#include "mac/machine/pulse.h"
 
 namespace mac::drives {
 namespace {
@@ -109,7 +110,7 @@ void RestartUse(const std::string& drive) {
 
 std::uint64_t HoursOn(const Drive& drive) {
   using std::chrono::hours;
-  const auto on = Uptime() - std::chrono::microseconds(drive["power.on"].asInt());
+  const std::chrono::microseconds on(machine::Ticks() - drive["power.on"].asInt());
   return drive.Number("hours") +
          std::max<std::int64_t>(0, std::chrono::duration_cast<hours>(on).count());
 }

@@ -84,6 +84,15 @@ TEST(Ata, SelfTestCountsDownAndIsEntered) {
   EXPECT_EQ(Sum(SmartData(drive)), 0);
 }
 
+TEST(Ata, TimeOfADriveGoesOnOverAReboot) {
+  TestDrive drive("usb-sata");
+  StartTest(drive, 1);
+  control::AdvanceClock(std::chrono::hours(30));
+  control::Reboot();
+  EXPECT_EQ(TestStatus(drive), 0x00) << "it had ended";
+  EXPECT_EQ(Little(&SmartData(drive)[2 + 12 + 5], 6), 130u) << "power-on hours";
+}
+
 TEST(Ata, FirmwareIsJudgedAndShownWithItsLastBlock) {
   TestDrive drive("usb-sata");
   const auto Revision = [&] {
