@@ -24,8 +24,6 @@ using disks::Entry;
 using machine::Fault;
 using machine::News;
 
-DADiskRef DiskOf(const Entry* entry);
-
 bool Fits(const Value& description, const Value& match) {
   for (const auto& [key, wanted] : match.members()) {
     if (!description[key].exists() || description[key] != wanted) return false;

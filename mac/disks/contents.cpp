@@ -66,7 +66,7 @@ VolumeRow& AddVolume(State& state, const PartitionRow& partition, const std::str
                      const std::string& name) {
   VolumeRow volume;
   volume.uuid = NewUuid();
-  volume.partition = partition.container ? partition.container : partition.id;
+  volume.partition = partition.Place();
   if (partition.container) {
     volume.number = 1;
     for (const VolumeRow* other : state.VolumesOn(volume.partition)) {

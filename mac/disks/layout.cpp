@@ -92,8 +92,7 @@ void CheckPartitions(const Picture& now, const OpenFiles& files, const DriveRow&
   CheckDrive(now, drive);
   std::vector<const VolumeRow*> volumes;
   for (const PartitionRow* partition : partitions) {
-    const std::int64_t place = partition->container ? partition->container : partition->id;
-    for (const VolumeRow* volume : now.state.VolumesOn(place)) {
+    for (const VolumeRow* volume : now.state.VolumesOn(partition->Place())) {
       if (volume->Is("readonly")) throw Refused(volume->name + " is read-only");
       volumes.push_back(volume);
     }

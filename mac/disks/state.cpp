@@ -254,11 +254,9 @@ PartitionRow& State::AddPartition(PartitionRow partition) {
 void State::RemovePartition(std::int64_t id) {
   const PartitionRow* partition = Partition(id);
   if (!partition) return;
-  std::int64_t container = partition->container;
-  RemoveVolumes(container ? container : id);
-  Erase<PartitionRow>(partitions, [&](const PartitionRow& row) {
-    return row.id == id || (container != 0 && row.container == container);
-  });
+  const std::int64_t place = partition->Place();
+  RemoveVolumes(place);
+  Erase<PartitionRow>(partitions, [&](const PartitionRow& row) { return row.Place() == place; });
 }
 
 void State::RemoveVolumes(std::int64_t place) {

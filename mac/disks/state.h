@@ -47,6 +47,7 @@ struct PartitionRow {
 
   std::uint64_t End() const { return start + size; }
   std::uint64_t Total() const { return total ? total : size; }
+  std::int64_t Place() const { return container ? container : id; }  // VolumeRow::partition
   bool operator==(const PartitionRow&) const;
 };
 
