@@ -9,6 +9,7 @@
 #include "Dev/ZOR/ZORCommon/drive_address.h"
 #include "Dev/ZOR/ZORCommon/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/nvme_commands.h"
+#include "Dev/ZOR/ZORCommon/security_block.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 #include "mac/internal_drive.h"
 
@@ -92,7 +93,7 @@ int MacSNTXfer::SendSecurityProtocol(SNTOutput_D2H& out, const SNTInput_H2D& in,
                                      unsigned char direction, unsigned timeout) {
   const bool receive = direction == MacDriverUtility::FROM_DRIVE;
   const ByteView cdb(in.cdb, in.cdbLength);
-  if (cdb[0] != (receive ? 0xA2 : 0xB5)) return SILC_NOT_SENT;
+  if (cdb[0] != (receive ? SecurityBlock::IN : SecurityBlock::OUT)) return SILC_NOT_SENT;
   const bool inSectors = cdb.Bit(4, 7);
   const uint64_t bytes = uint64_t{cdb.Big32(6)} * (inSectors ? 512 : 1);
   if (bytes > (data != nullptr ? length : 0)) return SILC_NOT_SENT;
