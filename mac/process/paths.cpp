@@ -35,10 +35,6 @@ bool BeginsWith(std::string_view text, std::string_view prefix) {
   return text.substr(0, prefix.size()) == prefix;
 }
 
-std::string FileName(std::string_view path) {
-  return std::string(path.substr(path.rfind('/') + 1));
-}
-
 std::string InLayer(const std::string& macPath) { return machine::kProgramLinks + macPath; }
 
 bool Exists(const std::string& path) { return ::access(path.c_str(), F_OK) == 0; }
@@ -71,6 +67,10 @@ size_t MappedLength(std::string_view word) {
 }
 
 }  // namespace
+
+std::string FileName(std::string_view path) {
+  return std::string(path.substr(path.rfind('/') + 1));
+}
 
 std::string SearchPath() { return std::string(machine::kProgramLinks) + ":/usr/bin:/bin"; }
 

@@ -3,8 +3,11 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 namespace mac::process {
+
+std::string FileName(std::string_view path);  // what follows the last slash
 
 std::string SearchPath();  // for programs and shells: the layer's own programs come first
 

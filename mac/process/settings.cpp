@@ -15,8 +15,7 @@ namespace {
 std::string Program() {
   std::string identifier = NSBundle::mainBundle().objectForInfoDictionaryKey("CFBundleIdentifier");
   if (!identifier.empty()) return identifier;
-  std::string path = process::OwnPath();
-  return path.substr(path.rfind('/') + 1);
+  return process::FileName(process::OwnPath());
 }
 
 Value Stored(const std::string& key) {

@@ -39,7 +39,7 @@ std::vector<std::string> Environment(const std::string& user,
 }
 
 bool IsShellText(const std::string& path, const std::vector<std::string>& arguments) {
-  std::string name = path.substr(path.rfind('/') + 1);
+  std::string name = FileName(path);
   return (name == "sh" || name == "bash") && arguments.size() > 1 && arguments[0] == "-c";
 }
 
@@ -94,8 +94,7 @@ Program Requested(const std::string& path, const std::vector<std::string>& argum
   if (IsShellText(program.path, arguments)) program.arguments[1] = HostText(arguments[1]);
   program.arguments.insert(program.arguments.begin(), path);
 
-  std::string name = program.path.substr(program.path.rfind('/') + 1);
-  if (auto fault = machine::Fault("process.launch", {name})) {
+  if (auto fault = machine::Fault("process.launch", {FileName(program.path)})) {
     Fail(int(machine::Number(*fault, "errno", EAGAIN)));
   }
   struct stat file;

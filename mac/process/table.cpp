@@ -165,10 +165,7 @@ std::string proc_pidpath(pid_t pid) {
   return entry ? entry->path : "";
 }
 
-std::string proc_name(pid_t pid) {
-  std::string path = proc_pidpath(pid);
-  return path.substr(path.rfind('/') + 1);
-}
+std::string proc_name(pid_t pid) { return process::FileName(proc_pidpath(pid)); }
 
 std::optional<uid_t> proc_uid(pid_t pid) {
   std::optional<process::Entry> entry = process::Find(pid);
@@ -177,7 +174,7 @@ std::optional<uid_t> proc_uid(pid_t pid) {
 
 std::optional<pid_t> FindProgram(const std::string& fileName, std::optional<uid_t> user) {
   for (const process::Entry& entry : process::Running()) {
-    if (entry.path.substr(entry.path.rfind('/') + 1) == fileName &&
+    if (process::FileName(entry.path) == fileName &&
         (!user || process::UserId(entry.user) == user)) {
       return entry.pid;
     }

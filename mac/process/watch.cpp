@@ -13,6 +13,7 @@
 #include "mac/machine/machine.h"
 #include "mac/machine/source.h"
 #include "mac/process.h"
+#include "mac/process/paths.h"
 #include "mac/process/spawn.h"
 #include "mac/process/table.h"
 #include "mac/process/user.h"
@@ -103,7 +104,7 @@ std::vector<NSRunningApplication> runningApplications() {
   std::vector<NSRunningApplication> applications;
   for (const process::Entry& entry : process::Running()) {
     if (entry.user == process::CurrentUser() && IsApplication(entry.path) &&
-        !machine::Fault("process.hidden", {entry.path.substr(entry.path.rfind('/') + 1)})) {
+        !machine::Fault("process.hidden", {process::FileName(entry.path)})) {
       applications.push_back({entry.pid});
     }
   }
