@@ -281,7 +281,8 @@ class RemotePort : public CFMessagePort {
 
   bool IsValid() const override {
     pollfd watched{link_.Number(), POLLIN, 0};
-    return valid_ && poll(&watched, 1, 0) == 0;  // the owner never writes here
+    // The owner never writes here. A signal may cut the look short: then it has seen nothing.
+    return valid_ && poll(&watched, 1, 0) <= 0;
   }
   void Invalidate() override { valid_ = false; }
 

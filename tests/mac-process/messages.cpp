@@ -121,6 +121,22 @@ TEST(MessagePort, GivenUpInItsOwnCallback) {
   EXPECT_FALSE(mac::CFMessagePortCreateRemote("TalCLI-1"));
 }
 
+TEST(MessagePort, StaysValidWhileSignalsArrive) {
+  mac::control::TestMachine machine;
+  auto port = mac::CFMessagePortCreateLocal("TalSVC", nullptr);
+  auto remote = mac::CFMessagePortCreateRemote("TalSVC");
+  signal(SIGUSR1, [](int) {});
+  std::atomic<bool> done = false;
+  std::thread sender([&, asker = pthread_self()] {
+    while (!done) pthread_kill(asker, SIGUSR1);
+  });
+  int gone = 0;
+  for (int i = 0; i < 10000; ++i) gone += !mac::CFMessagePortIsValid(remote);
+  done = true;
+  sender.join();
+  EXPECT_EQ(gone, 0);
+}
+
 TEST(MessagePort, BelongsToOneUser) {
   mac::control::TestMachine machine;
   auto port = mac::CFMessagePortCreateLocal("TalSVC", nullptr);
