@@ -1,15 +1,12 @@
 #include "mac/process/boots.h"
 
 #include "mac/clock.h"
+#include "mac/host.h"
 #include "mac/machine/create.h"
 #include "mac/machine/machine.h"
 
 namespace mac {
 namespace {
-
-int64_t Seconds(Time time) {
-  return std::chrono::duration_cast<std::chrono::seconds>(time.time_since_epoch()).count();
-}
 
 Value AsValue(const process::Boot& boot) {
   return Value::dictionary({{"name", boot.name}, {"time", boot.time}});
@@ -25,8 +22,7 @@ std::vector<Boot> Boots() {
     boots.push_back({boot["name"].asString(), boot["time"].asInt()});
   }
   if (boots.empty()) {
-    boots.push_back(
-        {"reboot", Seconds(Now() - std::chrono::duration_cast<Time::duration>(Uptime()))});
+    boots.push_back({"reboot", *sysctlbyname<int64_t>("kern.boottime")});
   }
   return boots;
 }
@@ -38,7 +34,9 @@ namespace {
 const machine::AtReboot kRestart([] {
   Value boots = Value::array();
   for (const process::Boot& boot : process::Boots()) boots.add(AsValue(boot));
-  for (const char* name : {"shutdown", "reboot"}) boots.add(AsValue({name, Seconds(Now())}));
+  const int64_t now =
+      std::chrono::duration_cast<std::chrono::seconds>(Now().time_since_epoch()).count();
+  for (const char* name : {"shutdown", "reboot"}) boots.add(AsValue({name, now}));
   machine::Set("boots", boots);
 });
 
