@@ -6,10 +6,13 @@
 
 set(HIDDEN_NAMES -fvisibility=hidden -fvisibility-inlines-hidden)
 
-# add_part(NAME SOURCES... [USES target...]): shared code, compiled once and linked into each
-# deliverable that uses it. Without SOURCES all .cpp files of the folder.
+# USES names what a target links, LOADS what it loads by name or starts at run time. Whoever uses the
+# target gets both.
+
+# add_part(NAME SOURCES... [USES target...] [LOADS target...]): shared code, compiled once and linked
+# into each deliverable that uses it. Without SOURCES all .cpp files of the folder.
 function(add_part name)
-  cmake_parse_arguments(PART "" "" "SOURCES;USES" ${ARGN})
+  cmake_parse_arguments(PART "" "" "SOURCES;USES;LOADS" ${ARGN})
   if(NOT PART_SOURCES)
     file(GLOB PART_SOURCES CONFIGURE_DEPENDS *.cpp)
   endif()
@@ -17,15 +20,19 @@ function(add_part name)
   target_compile_options(${name} PRIVATE ${HIDDEN_NAMES})
   target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
   target_link_libraries(${name} PUBLIC mac ${PART_USES})
+  if(PART_LOADS)
+    add_dependencies(${name} ${PART_LOADS})
+  endif()
 endfunction()
 
-# add_deliverable(NAME [PROGRAM] [LOAD_NAME name] [IN folder] [IDENTIFIER id] SOURCES... USES...)
+# add_deliverable(NAME [PROGRAM] [LOAD_NAME name] [IN folder] [IDENTIFIER id]
+#                 [SOURCES...] [USES...] [LOADS...])
 #
 # A library becomes lib<NAME>.dylib beside the others, with a link lib<LOAD_NAME>.dylib for those who
 # load it by that name: a link, since two copies would be two libraries with two states. A program
 # lies where IN says, below the folder of the libraries. Both carry the version stamp and a signature.
 function(add_deliverable name)
-  cmake_parse_arguments(D "PROGRAM" "LOAD_NAME;IN;IDENTIFIER" "SOURCES;USES" ${ARGN})
+  cmake_parse_arguments(D "PROGRAM" "LOAD_NAME;IN;IDENTIFIER" "SOURCES;USES;LOADS" ${ARGN})
   if(NOT D_SOURCES)
     file(GLOB D_SOURCES CONFIGURE_DEPENDS *.cpp)
   endif()
@@ -39,6 +46,8 @@ function(add_deliverable name)
 
   if(D_PROGRAM)
     add_executable(${name} ${D_SOURCES})
+    # What it may start, and the drivers that it may open.
+    add_dependencies(${name} mac-program extensions)
     file(RELATIVE_PATH up "${folder}" "${PRODUCT_LIBRARIES}")
     set(runpath "$ORIGIN/${up}")
   else()
@@ -56,6 +65,9 @@ function(add_deliverable name)
   target_compile_options(${name} PRIVATE ${HIDDEN_NAMES})
   target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
   target_link_libraries(${name} PRIVATE mac ${D_USES})
+  if(D_LOADS)
+    add_dependencies(${name} ${D_LOADS})
+  endif()
 
   if(D_LOAD_NAME)
     add_custom_command(TARGET ${name} POST_BUILD

@@ -14,6 +14,7 @@
 #include <tuple>
 #include <vector>
 
+#include "Dev/CPL/manager.h"
 #include "Dev/CPL/volumes.h"
 #include "Dev/Foun/filesystem.h"
 
@@ -39,6 +40,8 @@ using CPLNewVolume = std::tuple<std::wstring, std::wstring, unsigned long long, 
 
 class ICPLDisk {
  public:
+  static constexpr const char* kInterface = kCPLDisk;
+
   virtual ~ICPLDisk() = default;
   virtual void Release() = 0;
 

@@ -3,8 +3,12 @@
 
 #pragma once
 
+#include "Dev/CPL/manager.h"
+
 class ICPLPSSDAppMgmt {
  public:
+  static constexpr const char* kInterface = kCPLPSSDAppMgmt;
+
   virtual ~ICPLPSSDAppMgmt() = default;
   virtual void Release() = 0;
 

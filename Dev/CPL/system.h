@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "Dev/CPL/manager.h"
+
 // A program to run. With an `argumentList`, or without any arguments, it is started directly and
 // each element reaches it as one argument, unchanged. The text `arguments` goes through the shell:
 // only for fixed texts of our own that need a pipe.
@@ -23,6 +25,8 @@ struct CPLProcessInfo {
 
 class ICPLSystem {
  public:
+  static constexpr const char* kInterface = kCPLSystem;
+
   virtual ~ICPLSystem() = default;
   virtual void Release() = 0;
 

@@ -5,7 +5,7 @@
 #include "mac/message_port.h"
 #include "mac/process.h"
 #include "mac/registry.h"
-#include "tests/drivers/requests.h"
+#include "tests/mac/drivers/requests.h"
 
 namespace bench {
 namespace {

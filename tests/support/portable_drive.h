@@ -6,8 +6,8 @@
 
 #include <algorithm>
 
+#include "Dev/Foun/release.h"
 #include "Dev/ZOR/ZORCommon/portable_ssd.h"
-#include "Dev/ZOR/ZORCommon/release.h"
 #include "tests/support/machine.h"
 
 using Portable = Owned<ISIL_PortableSSD>;

@@ -1,7 +1,7 @@
 #include "Dev/ZOR/DeviceObjects/ata_orders.h"
 
+#include "Dev/Foun/wipe.h"
 #include "Dev/ZOR/DeviceObjects/vendor_key.h"
-#include "Dev/ZOR/ZORCommon/wipe.h"
 
 void CarryOut(ATAStandByImmediateDevice& command) { command.StandByImm(); }
 

@@ -2,9 +2,9 @@
 
 #pragma once
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/ZOR/ZORCommands/ata_logs.h"
 #include "Dev/ZOR/ZORCommands/ata_smart.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "Dev/ZOR/ZORCommon/device_objects.h"
 
 // Keeps nothing between calls: each asks the drive.

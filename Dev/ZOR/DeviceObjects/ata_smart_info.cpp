@@ -4,9 +4,9 @@
 #include <iterator>
 #include <numeric>
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/json.h"
 #include "Dev/ZOR/DeviceObjects/frame.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
+#include "Dev/Foun/release.h"
 #include "Dev/ZOR/ZORCommon/ata_drive_data.h"
 #include "Dev/ZOR/ZORCommon/device_objects.h"
-#include "Dev/ZOR/ZORCommon/release.h"
 
 // What attribute `id` counts, as the maker's drives use it.
 const char* _GetSmartAttributeDescriptionBrandSSD(unsigned id);

@@ -7,10 +7,10 @@
 
 #include "Dev/Foun/ProductData/cards.h"
 #include "Dev/Foun/ProductData/maker.h"
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/DeviceObjects/frame.h"
 #include "Dev/ZOR/Transfers/registry_walk.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "mac/clock.h"
 
 namespace {

@@ -1,6 +1,8 @@
 #include "Dev/ZOR/DeviceObjects/nvme_identity.h"
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/wipe.h"
 #include "Dev/ZOR/DeviceObjects/frame.h"
 #include "Dev/ZOR/DeviceObjects/vendor_key.h"
 #include "Dev/ZOR/ZORCommands/bridge_identify.h"
@@ -8,8 +10,6 @@
 #include "Dev/ZOR/ZORCommands/nvme_identify_device.h"
 #include "Dev/ZOR/ZORCommands/nvme_vendor_mode.h"
 #include "Dev/ZOR/ZORCommands/translated_inquiry.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
-#include "Dev/ZOR/ZORCommon/wipe.h"
 
 namespace {
 

@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 
-#include "Dev/ZOR/ZORCommon/byte_view.h"
-#include "Dev/ZOR/ZORCommon/wipe.h"
+#include "Dev/Foun/byte_view.h"
+#include "Dev/Foun/wipe.h"
 
 struct PageField {
   size_t offset, length;

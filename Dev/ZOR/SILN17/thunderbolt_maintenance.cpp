@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/ZOR/SILN17/thunderbolt_drive.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 namespace {
 

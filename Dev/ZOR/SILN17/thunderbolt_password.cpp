@@ -8,8 +8,8 @@
 
 #include "Dev/Crypto/rsa.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/wipe.h"
 #include "Dev/ZOR/SILN17/thunderbolt_drive.h"
-#include "Dev/ZOR/ZORCommon/wipe.h"
 
 namespace {
 

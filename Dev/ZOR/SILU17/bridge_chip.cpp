@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/ZOR/SILU17/module.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "Dev/ZOR/SILU17/com_packet.h"
 
+#include "Dev/Foun/wipe.h"
 #include "Dev/ZOR/SILU17/module.h"
-#include "Dev/ZOR/ZORCommon/wipe.h"
 
 namespace {
 

@@ -11,8 +11,8 @@
 #include <tuple>
 #include <vector>
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/ZOR/SILU17/tcg_identifiers.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 // Builds one call. May carry a credential, so its bytes are wiped at the end.
 class PayloadMaker {

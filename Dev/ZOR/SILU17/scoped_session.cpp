@@ -2,8 +2,8 @@
 
 #include <string_view>
 
+#include "Dev/Foun/wipe.h"
 #include "Dev/ZOR/SILU17/usb_nvme_drive.h"
-#include "Dev/ZOR/ZORCommon/wipe.h"
 
 ScopedSession::ScopedSession(ZOR_UsbNVMeWithTCG* device, const char* operation)
     : device(device), operation_(operation) {}

@@ -4,9 +4,9 @@
 // slots are in use, stand in the Locking SP: slot 0 is User1. Whoever enrols or removes a finger
 // keeps the two in step with `SetFingerprintInfo`.
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/host.h"
 #include "Dev/ZOR/SILU17/usb_nvme_drive.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 namespace {
 

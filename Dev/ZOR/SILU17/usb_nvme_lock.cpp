@@ -1,7 +1,7 @@
 // Locking and unlocking a USB-NVMe drive, and returning it to the factory state with its PSID.
 
+#include "Dev/Foun/wipe.h"
 #include "Dev/ZOR/SILU17/usb_nvme_drive.h"
-#include "Dev/ZOR/ZORCommon/wipe.h"
 
 int ZOR_UsbNVMeWithTCG::Lock(const std::string& password) {
   constexpr char kOperation[] = "Lock";

@@ -4,8 +4,8 @@
 // MSID, which everybody can read from the drive. Each operation changes the drive in one
 // transaction, so it happens as a whole or not at all.
 
+#include "Dev/Foun/wipe.h"
 #include "Dev/ZOR/SILU17/usb_nvme_drive.h"
-#include "Dev/ZOR/ZORCommon/wipe.h"
 
 namespace {
 

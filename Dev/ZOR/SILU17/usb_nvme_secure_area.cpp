@@ -3,9 +3,9 @@
 // The image travels by the vendor protocol, chunk after chunk. Whether it is valid stands in the
 // drive's own record: cleared before the first chunk, and set when all is done.
 
+#include "Dev/Foun/wipe.h"
 #include "Dev/ZOR/DeviceObjects/secure_area.h"
 #include "Dev/ZOR/SILU17/usb_nvme_drive.h"
-#include "Dev/ZOR/ZORCommon/wipe.h"
 
 int ZOR_UsbNVMeWithTCG::ShadowAreaBegin(unsigned long size, bool write) {
   constexpr char kOperation[] = "ShadowAreaBegin";

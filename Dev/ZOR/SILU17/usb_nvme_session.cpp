@@ -1,8 +1,8 @@
 // TCG method calls of the USB-NVMe drives, and the sessions in which they travel.
 
+#include "Dev/Foun/byte_view.h"
+#include "Dev/Foun/wipe.h"
 #include "Dev/ZOR/SILU17/usb_nvme_drive.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
-#include "Dev/ZOR/ZORCommon/wipe.h"
 
 int ZOR_UsbNVMeWithTCG::SendTCGCommand(const Bytes& comPacket) {
   return SecurityOut(__func__, kTcg, m_level0.baseComID, comPacket);

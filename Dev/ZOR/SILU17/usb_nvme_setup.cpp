@@ -1,7 +1,7 @@
 // First use of a USB-NVMe drive: takes its security over from the factory.
 
+#include "Dev/Foun/wipe.h"
 #include "Dev/ZOR/SILU17/usb_nvme_drive.h"
-#include "Dev/ZOR/ZORCommon/wipe.h"
 #include "mac/host.h"
 
 namespace {

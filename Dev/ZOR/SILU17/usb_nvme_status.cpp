@@ -1,8 +1,8 @@
 // What a USB-NVMe drive says of itself, and the getters that answer from it.
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/ZOR/DeviceObjects/secure_area.h"
 #include "Dev/ZOR/SILU17/usb_nvme_drive.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 const std::vector<unsigned char> RIRADataStore::kOurStructVersion = {0x01, 0x00};
 const std::vector<unsigned char> RIRADataStore::kOurTcgVersion = {0x00, 0x02, 0x01, 0x00};

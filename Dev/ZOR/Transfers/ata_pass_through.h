@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/ZOR/ZORCommon/ata_transfer.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "Dev/ZOR/ZORCommon/results.h"
 
 // The fields of ATA PASS-THROUGH (16), by their names in the standard. Only 48-bit commands have

@@ -8,8 +8,8 @@
 #include <random>
 
 #include "Dev/Foun/ProductData/cards.h"
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "mac/disks.h"
 #include "mac/host.h"
 #include "mac/process.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/ZORCommands/nvme_log_page.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "Dev/ZOR/ZORCommon/drive_address.h"
 #include "Dev/ZOR/ZORCommon/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/nvme_commands.h"

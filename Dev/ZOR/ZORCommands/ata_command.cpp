@@ -1,7 +1,7 @@
 #include "Dev/ZOR/ZORCommands/ata_command.h"
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 namespace {
 

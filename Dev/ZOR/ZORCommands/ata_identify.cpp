@@ -2,8 +2,8 @@
 
 #include <optional>
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/texts.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 namespace {
 

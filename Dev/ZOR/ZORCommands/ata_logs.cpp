@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "Dev/Foun/byte_view.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "Dev/Foun/byte_view.h"
 
 namespace {
 

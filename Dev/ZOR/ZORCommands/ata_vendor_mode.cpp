@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "Dev/ZOR/ZORCommon/byte_view.h"
-#include "Dev/ZOR/ZORCommon/wipe.h"
+#include "Dev/Foun/byte_view.h"
+#include "Dev/Foun/wipe.h"
 
 namespace {
 

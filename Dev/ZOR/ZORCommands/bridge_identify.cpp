@@ -3,9 +3,9 @@
 #include <cstdio>
 #include <vector>
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/ZORCommands/bridge_sense.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "Dev/ZOR/ZORCommon/drive_address.h"
 #include "Dev/ZOR/ZORCommon/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/errors.h"

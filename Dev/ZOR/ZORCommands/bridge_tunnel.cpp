@@ -1,8 +1,8 @@
 #include "Dev/ZOR/ZORCommands/bridge_tunnel.h"
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/ZORCommands/bridge_sense.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "Dev/ZOR/ZORCommon/drive_turn.h"
 
 std::optional<NVMeCQE> BridgeTunnel::Run(const NVMeAdminCommandSet& command, Direction direction,

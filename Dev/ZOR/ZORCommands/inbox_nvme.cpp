@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <array>
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/ZORCommands/nvme_admin.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "Dev/ZOR/ZORCommands/inquiry_data.h"
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/texts.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 std::string _GetString(size_t first, size_t last, const std::vector<uint8_t>& data) {
   const ByteView bytes = ByteView(data).Part(first, last - first + 1);

@@ -1,7 +1,7 @@
 #include "Dev/ZOR/ZORCommands/nvme_identify_device.h"
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/ZOR/ZORCommands/nvme_admin.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "Dev/ZOR/ZORCommon/nvme_commands.h"
 
 constexpr size_t kDataSize = 4096;

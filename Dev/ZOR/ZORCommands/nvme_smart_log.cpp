@@ -1,6 +1,6 @@
 #include "Dev/ZOR/ZORCommands/nvme_smart_log.h"
 
-#include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "Dev/Foun/byte_view.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 
 #include <exception>
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/json.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 using Setter = NVMeSmartHealthAttrSetter;
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "Dev/ZOR/ZORCommon/drive_address.h"
 #include "Dev/ZOR/ZORCommon/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/errors.h"

@@ -2,9 +2,9 @@
 
 #include <array>
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/ZORCommands/bridge_sense.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "Dev/ZOR/ZORCommon/errors.h"
 
 namespace {

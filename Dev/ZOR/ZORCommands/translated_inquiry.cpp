@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "Dev/ZOR/ZORCommon/errors.h"
 
 namespace {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <string_view>
 
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/ZORCommands/nvme_admin.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 #include "Dev/ZOR/ZORCommon/scsi_sense.h"
 #include "Dev/ZOR/ZORCommon/security_block.h"
 

@@ -1,6 +1,6 @@
 #include "Dev/ZOR/ZORCommands/vendor_records.h"
 
-#include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "Dev/Foun/byte_view.h"
 
 std::vector<uint8_t> PageOf(std::initializer_list<uint32_t> numbers, size_t size) {
   std::vector<uint8_t> page(size);

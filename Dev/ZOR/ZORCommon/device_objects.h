@@ -19,6 +19,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "Dev/ZOR/ZORCommon/interface_ids.h"
+
 // Answers of `Execute` and the operations like it. Callers treat every value but 1 as failure.
 enum eDevResult : int32_t {
   DEV_OK = 1,
@@ -37,6 +39,8 @@ enum eDevResult : int32_t {
 // Who a drive is.
 class ISILDevInfo {
  public:
+  static constexpr const char* kInterface = kInterfaceDevInfo;
+
   virtual ~ISILDevInfo() = default;
   virtual void Release() = 0;
   virtual int Execute() = 0;
@@ -71,6 +75,8 @@ class ISILDevInfo {
 // How a drive is. The table has `GetSmartCount` rows and `GetSmartTypeCount` columns.
 class ISILDevSMARTInfo {
  public:
+  static constexpr const char* kInterface = kInterfaceDevSmartInfo;
+
   // Of `GetHealthStatus` and `GetTBWStatus`.
   enum eState : int32_t { NOT_EVALUATED = 0, CRITICAL = 1, FAIR = 2, GOOD = 3 };
 
@@ -103,6 +109,8 @@ class ISILDevSMARTInfo {
 // looked into.
 class ISILDevSSDAuth {
  public:
+  static constexpr const char* kInterface = kInterfaceDevSsdAuth;
+
   virtual ~ISILDevSSDAuth() = default;
   virtual void Release() = 0;
   virtual int Execute() = 0;
@@ -118,6 +126,8 @@ class ISILDevSSDAuth {
 // returns.
 class ISILDevFWUpdate {
  public:
+  static constexpr const char* kInterface = kInterfaceDevFwUpdate;
+
   virtual ~ISILDevFWUpdate() = default;
   virtual void Release() = 0;
   virtual int Execute() = 0;
@@ -129,6 +139,8 @@ class ISILDevFWUpdate {
 // then how far it is, through any object. Out-parameters are written on success only.
 class ISILDevSmartSelfTest {
  public:
+  static constexpr const char* kInterface = kInterfaceDevSmartSelfTest;
+
   enum eSelfTestMode : int32_t { SELF_TEST_SHORT = 0, SELF_TEST_EXTENDED = 1 };
   enum eTestType : int32_t { TYPE_SHORT = 0, TYPE_EXTENDED = 1, TYPE_OTHER = 2 };
 
@@ -154,6 +166,8 @@ class ISILDevSmartSelfTest {
 // A 32-bit register of an ATA drive's controller.
 class ISILDevSFRRead {
  public:
+  static constexpr const char* kInterface = kInterfaceDevSfrRead;
+
   virtual ~ISILDevSFRRead() = default;
   virtual void Release() = 0;
   virtual int Execute() = 0;
@@ -163,6 +177,8 @@ class ISILDevSFRRead {
 
 class ISILDevSFRWrite {
  public:
+  static constexpr const char* kInterface = kInterfaceDevSfrWrite;
+
   virtual ~ISILDevSFRWrite() = default;
   virtual void Release() = 0;
   virtual int Execute() = 0;
@@ -172,6 +188,8 @@ class ISILDevSFRWrite {
 // Opens and closes the vendor commands of an ATA drive.
 class ISILDevVUEnable {
  public:
+  static constexpr const char* kInterface = kInterfaceDevVuEnable;
+
   virtual ~ISILDevVUEnable() = default;
   virtual void Release() = 0;
   virtual int Execute() = 0;
@@ -179,6 +197,8 @@ class ISILDevVUEnable {
 
 class ISILDevVUDisable {
  public:
+  static constexpr const char* kInterface = kInterfaceDevVuDisable;
+
   virtual ~ISILDevVUDisable() = default;
   virtual void Release() = 0;
   virtual int Execute() = 0;
@@ -187,6 +207,8 @@ class ISILDevVUDisable {
 // Sends an ATA drive to sleep at once.
 class ISILDevSTDBImm {
  public:
+  static constexpr const char* kInterface = kInterfaceDevStandbyImmediate;
+
   virtual ~ISILDevSTDBImm() = default;
   virtual void Release() = 0;
   virtual int Execute() = 0;
@@ -195,6 +217,8 @@ class ISILDevSTDBImm {
 // Ends an ATA drive's automatic off-line collection of SMART data.
 class ISILDevSmartDisableOffline {
  public:
+  static constexpr const char* kInterface = kInterfaceDevSmartDisableOffline;
+
   virtual ~ISILDevSmartDisableOffline() = default;
   virtual void Release() = 0;
   virtual int Execute() = 0;

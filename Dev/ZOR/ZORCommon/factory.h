@@ -8,8 +8,8 @@
 
 #include <mutex>
 
+#include "Dev/Foun/release.h"
 #include "Dev/ZOR/ZORCommon/device_index.h"
-#include "Dev/ZOR/ZORCommon/release.h"
 #include "Dev/ZOR/ZORCommon/scanner.h"
 
 class ISILCObjFact {

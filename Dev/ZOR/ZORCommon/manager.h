@@ -2,13 +2,14 @@
 // them.
 //
 //   Owned<ISILManager> manager(CreateNew_ZOR_Manager());
-//   manager->Init(); manager->Scan(&list); manager->CreateObj(&object, index, kInterfaceDevInfo);
+//   manager->Init(); manager->Scan(&list);
+//   const auto info = Make<ISILDevInfo>(*manager, index);
 
 #pragma once
 
+#include "Dev/Foun/release.h"
 #include "Dev/ZOR/ZORCommon/device_index.h"
 #include "Dev/ZOR/ZORCommon/interface_ids.h"
-#include "Dev/ZOR/ZORCommon/release.h"
 #include "Dev/ZOR/ZORCommon/results.h"
 
 // The drives that a scan found, in the order of their arrival. Read it after the scan, from any
@@ -38,9 +39,19 @@ class ISILManager {
   virtual eZOR_Err ScanCardReaders(ISILDevIndexList** list) = 0;
 
   // An object of the interface that `guid` names (interface_ids.h); it belongs to the caller and
-  // must be released before the manager. Test both the result and the object.
+  // must be released before the manager. Test both the result and the object, or call `Make`.
   virtual eZOR_Err CreateObj(void** object, const ISILDevIndex* index, const char* guid) const = 0;
 };
+
+// An object of this interface for this drive; null when nobody serves the request.
+template <class Interface>
+Owned<Interface> Make(const ISILManager& manager, const ISILDevIndex& drive) {
+  void* object = nullptr;
+  const eZOR_Err result = manager.CreateObj(&object, &drive, Interface::kInterface);
+  Owned<Interface> owned(static_cast<Interface*>(object));
+  if (result != ZOR_OK) return nullptr;
+  return owned;
+}
 
 extern "C" ISILManager* CreateNew_ZOR_Manager();
 using CreateManagerFunction = ISILManager* (*)();

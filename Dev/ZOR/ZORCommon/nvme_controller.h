@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "Dev/ZOR/ZORCommon/release.h"
+#include "Dev/Foun/release.h"
 
 enum eZOR_NVMeDriver : int32_t {
   NVME_DRIVER_UNKNOWN = 0,

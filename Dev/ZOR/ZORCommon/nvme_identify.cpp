@@ -4,8 +4,8 @@
 
 #include "Dev/Foun/ProductData/cards.h"
 #include "Dev/Foun/ProductData/maker.h"
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/texts.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
 
 namespace {
 

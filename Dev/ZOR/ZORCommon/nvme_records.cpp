@@ -2,7 +2,7 @@
 
 #include <cstddef>
 
-#include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "Dev/Foun/byte_view.h"
 
 std::vector<uint8_t> NVMeAdminCommandSet::ToRawSQE() const {
   std::vector<uint8_t> entry(64);

@@ -19,8 +19,12 @@
 #include <string>
 #include <vector>
 
+#include "Dev/ZOR/ZORCommon/interface_ids.h"
+
 class ISIL_PortableSSD {
  public:
+  static constexpr const char* kInterface = kInterfacePortableSsd;
+
   enum eResult : int32_t {
     eResult_Done = 1,
     eResult_Failed = 2,  // or not offered by this family

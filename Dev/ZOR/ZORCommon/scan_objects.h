@@ -9,6 +9,8 @@
 
 #include <cstdint>
 
+#include "Dev/ZOR/ZORCommon/interface_ids.h"
+
 // Every value but 1 is a failure. Who scans goes on after all of them but UNREACHABLE.
 enum eScanResult : int32_t {
   SCAN_OK = 1,
@@ -21,6 +23,8 @@ enum eScanResult : int32_t {
 
 class ISILDevDMARead {
  public:
+  static constexpr const char* kInterface = kInterfaceDevDmaRead;
+
   virtual ~ISILDevDMARead() = default;
   virtual void Release() = 0;
 
@@ -37,6 +41,8 @@ class ISILDevDMARead {
 
 class ISILDevDMAWrite {
  public:
+  static constexpr const char* kInterface = kInterfaceDevDmaWrite;
+
   virtual ~ISILDevDMAWrite() = default;
   virtual void Release() = 0;
 

@@ -2,8 +2,8 @@
 
 #pragma once
 
+#include "Dev/Foun/release.h"
 #include "Dev/ZOR/ZORCommon/device_index.h"
-#include "Dev/ZOR/ZORCommon/release.h"
 
 // Where scanners report drives. Any thread may call.
 class ISILCScanResult {

@@ -1,6 +1,6 @@
 #include "Dev/ZOR/ZORCommon/scsi_sense.h"
 
-#include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "Dev/Foun/byte_view.h"
 
 ParsedSense SCSICommandBase::_ParseSense(const uint8_t* data, size_t length) {
   const ByteView sense(data, length);

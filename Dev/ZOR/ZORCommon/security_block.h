@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "Dev/Foun/byte_view.h"
 
 struct SecurityBlock {
   enum Operation : uint8_t { IN = 0xA2, OUT = 0xB5 };

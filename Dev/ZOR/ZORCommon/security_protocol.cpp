@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "Dev/Foun/ProductData/drives.h"
-#include "Dev/ZOR/ZORCommon/byte_view.h"
+#include "Dev/Foun/byte_view.h"
 
 using Protocol = SCSISecurityProtocol;
 

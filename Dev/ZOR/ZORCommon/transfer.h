@@ -16,10 +16,10 @@
 
 #pragma once
 
+#include "Dev/Foun/release.h"
 #include "Dev/ZOR/ZORCommon/ata_transfer.h"
 #include "Dev/ZOR/ZORCommon/nvme_transfer.h"
 #include "Dev/ZOR/ZORCommon/raw_disk_transfer.h"
-#include "Dev/ZOR/ZORCommon/release.h"
 #include "Dev/ZOR/ZORCommon/results.h"
 #include "Dev/ZOR/ZORCommon/scsi_transfer.h"
 #include "Dev/ZOR/ZORCommon/snt_transfer.h"

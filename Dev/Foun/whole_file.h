@@ -1,0 +1,35 @@
+// Files that are whole at any moment, whoever reads them and whenever the power fails.
+
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "Dev/Foun/filesystem.h"
+
+// Writes the new content beside the old file, makes sure that it has reached the disk, and puts it
+// in the old one's place. False: the old file stays as it was. The mode of an old file is kept; a
+// new one gets `mode`. Links are followed, so a link stays one.
+bool ReplaceFile(const ghc::filesystem::path& file, std::string_view content, unsigned mode = 0644);
+
+// None when it can't be read as a whole.
+std::optional<std::string> ReadWholeFile(const ghc::filesystem::path& file);
+
+// Keeps other threads and processes out of a file that several change: reading, changing and
+// replacing happen under one lock. It lies on a file of its own next to the other, since that one
+// is replaced.
+class FileLock {
+ public:
+  // Waits for its turn. `lockFile` is made when it is missing, and never removed.
+  explicit FileLock(const ghc::filesystem::path& lockFile);
+  ~FileLock();
+  FileLock(const FileLock&) = delete;
+  FileLock& operator=(const FileLock&) = delete;
+
+  // False when the lock file can't be made: change nothing then.
+  explicit operator bool() const { return file_ >= 0; }
+
+ private:
+  int file_;
+};
