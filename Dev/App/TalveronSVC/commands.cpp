@@ -1,6 +1,17 @@
 #include "Dev/App/TalveronSVC/commands.h"
 
+#include "Dev/App/TalveronSVC/handler_command_control.h"
+#include "Dev/App/TalveronSVC/handler_service.h"
+#include "Dev/App/TalveronSVC/handler_system.h"
+#include "Dev/App/TalveronSVC/request.h"
+
 namespace {
+
+template <void (*handle)(Request&, IUIManager&)>
+void WithUIManager(Request& request) {
+  if (request.uiManager == nullptr) return request.AnswerFailure();
+  handle(request, *request.uiManager);
+}
 
 // What a failure answer says beside its name.
 constexpr char kResult2[] = R"("result":2)";
@@ -14,14 +25,18 @@ constexpr Command kCommands[] = {
     // name, handler, "to" and "cmd" of its answer, failure
 
     // handler_command_control.h
-    {"registerName", nullptr, "all", "result", kNotOk},
-    {"unregisterName", nullptr, "all", "result", kNotOk},
-    {"registerFeatCB", nullptr, "all", "result", kNotOk},
-    {"featCMD", nullptr, "talUI", "featCMD_Resp", kReceipt},
-    {"queryState", nullptr, "all", "status", kBusy},
-    {"setUIBlocking", nullptr, "talUI", "setUIBlocking_Resp", kResult2},
-    {"clearUIBlocking", nullptr, "talUI", "clearUIBlocking_Resp", kResult2},
-    {"getUIBlocking", nullptr, "talUI", "getUIBlocking_Resp", kResult2},
+    {"registerName", HandlerCommandControl::Handle_CMD_registerName, "all", "result", kNotOk},
+    {"unregisterName", HandlerCommandControl::Handle_CMD_unregisterName, "all", "result", kNotOk},
+    {"registerFeatCB", HandlerCommandControl::Handle_CMD_registerFeatCB, "all", "result", kNotOk},
+    {"featCMD", HandlerCommandControl::Handle_CMD_featCMD, "talUI", "featCMD_Resp", kReceipt},
+    {"queryState", WithUIManager<HandlerCommandControl::Handle_CMD_queryState>, "all", "status",
+     kBusy},
+    {"setUIBlocking", WithUIManager<HandlerCommandControl::Handle_CMD_setUIBlocking>, "talUI",
+     "setUIBlocking_Resp", kResult2},
+    {"clearUIBlocking", WithUIManager<HandlerCommandControl::Handle_CMD_clearUIBlocking>, "talUI",
+     "clearUIBlocking_Resp", kResult2},
+    {"getUIBlocking", WithUIManager<HandlerCommandControl::Handle_CMD_getUIBlocking>, "talUI",
+     "getUIBlocking_Resp", kResult2},
 
     {"loadAllWidgetInfo", nullptr, "talUI", "loadAllDiskWidgetInfo_Resp", kResult2},
 
@@ -49,7 +64,7 @@ constexpr Command kCommands[] = {
     {"getAppTheme_Req", nullptr, "talUI", "getAppTheme_Resp", kResult2},
     {"setAppTheme_Req", nullptr, "talUI", "setAppTheme_Resp", kResult2},
     {"setVisitiedNoticesVer_Req", nullptr, "talUI", "setVisitiedNoticesVer_Resp", kResult2},
-    {"removeHistory", nullptr, "talUI", "removeHistory_Resp", kResult2},
+    {"removeHistory", nullptr, "talUI", "removeHistory_Resp", R"("result":0)"},
 
     {"getDashHistOn_Req", nullptr, "talUI", "getDashHistOn_Resp", kResult2},
     {"setDashHistOn_Req", nullptr, "talUI", "setDashHistOn_Resp", kResult2},
@@ -68,24 +83,36 @@ constexpr Command kCommands[] = {
     {"doUpdate_RIRA", nullptr, "talUI", "doUpdate_FW_Resp", kReceipt},
     {"doUpdate_VARDEN", nullptr, "talUI", "doUpdate_VARDEN_Resp", kReceipt},
 
-    // own_commands.h: drives, network, notices, power, telemetry
-    {"giveNetworkState", nullptr, "all", "thisIsNetworkState", R"("state":1,"httpStatusCode":0)"},
-    {"giveServerAddress", nullptr, "all", "thisIsServerAddress", R"("param":"")"},
-    {"getBasicDiskInfoForAllDevice", nullptr, "all", "getBasicDiskInfoAcknowledge", kReceipt},
-    {"getGamerMode", nullptr, "all", "getGamerModeResp", kReceipt},
-    {"refresh", nullptr, "all", "status", kBusy},
-    {"disableNotice_Req", nullptr, "talUI", "disableNotice_Resp", kResult2},
-    {"startWMI", nullptr, "talUI", "startWMI_Resp", kResult2},
-    {"doReboot", nullptr, "talUI", "doReboot_Resp", kResult2},
-    {"doShutdown", nullptr, "talUI", "doShutdown_Resp", kResult2},
-    {"incrementFeatureUsage", nullptr, "talUI", "incrementFeatureUsage_Resp", kResult2},
-    {"incBanner", nullptr, "talUI", "incBanner_Resp", kResult2},
-    {"send_fit_immediately", nullptr, "all", "sendFitImmediatlyResp", kReceipt},
+    // handler_system.h
+    {"giveNetworkState", WithUIManager<HandlerSystem::Handle_CMD_giveNetworkState>, "all",
+     "thisIsNetworkState", R"("state":4,"httpStatusCode":0)"},
+    {"giveServerAddress", WithUIManager<HandlerSystem::Handle_CMD_giveServerAddress>, "all",
+     "thisIsServerAddress", R"("param":"")"},
+    {"getBasicDiskInfoForAllDevice",
+     WithUIManager<HandlerSystem::Handle_CMD_getBasicDiskInfoForAllDevice>, "all",
+     "getBasicDiskInfoAcknowledge", kReceipt},
+    {"getGamerMode", WithUIManager<HandlerSystem::Handle_CMD_getGamerMode>, "all",
+     "getGamerModeResp", kReceipt},
+    {"refresh", WithUIManager<HandlerSystem::Handle_CMD_refresh>, "all", "status", kBusy},
+    {"disableNotice_Req", HandlerSystem::Handle_CMD_disableNotice, "talUI", "disableNotice_Resp",
+     kResult2},
+    {"startWMI", HandlerSystem::Handle_CMD_startWMI, "talUI", "startWMI_Resp", kResult2},
+    {"doReboot", HandlerSystem::Handle_CMD_doReboot, "talUI", "doReboot_Resp", kResult2},
+    {"doShutdown", HandlerSystem::Handle_CMD_doShutdown, "talUI", "doShutdown_Resp", kResult2},
+    {"incrementFeatureUsage", WithUIManager<HandlerSystem::Handle_CMD_setFeatureUsage>, "talUI",
+     "incrementFeatureUsage_Resp", kResult2},
+    {"incBanner", WithUIManager<HandlerSystem::Handle_CMD_incBannerClick>, "talUI",
+     "incBanner_Resp", kResult2},
+    {"send_fit_immediately", WithUIManager<HandlerSystem::Handle_CMD_sendFitImmediatly>, "all",
+     "sendFitImmediatlyResp", kReceipt},
 
-    // service_commands.h
-    {"doStopFileFetcher", nullptr, "all", "status", kResult2},
-    {"sendDataToServer", nullptr, "all", "sendDataToServerResp", kReceipt},
-    {"closeSysNoti", nullptr, "talUI", "closeSysNotiResp", kReceipt},
+    // handler_service.h
+    {"doStopFileFetcher", WithUIManager<HandlerService::Handle_CMD_stopFileFetcher>, "all",
+     "status", kResult2},
+    {"sendDataToServer", WithUIManager<HandlerService::Handle_CMD_sendDataToServer>, "all",
+     "sendDataToServerResp", kReceipt},
+    {"closeSysNoti", HandlerService::Handle_CMD_closeSystemNotification, "talUI",
+     "closeSysNotiResp", kReceipt},
 
     // backup_commands.h; two of them are never answered
     {"giveAutoBackupDueStatus", nullptr, "talUI", "giveAutoBackupDue_Resp", R"("result":[])"},

@@ -10,6 +10,9 @@
 //     request.Answer(answer);
 //   }
 //
+// A handler that can do nothing without the UI manager takes it as a second argument; the table
+// says `WithUIManager<...>`, and the command gets its failure answer while there is none.
+//
 // One request runs at a time, and the next one waits for it: a handler starts long work elsewhere.
 // What a handler throws before it has answered (a member of the wrong type, say) becomes the
 // command's failure answer; what it throws later is only logged.

@@ -2,6 +2,7 @@
 
 #include "Dev/App/TalveronSVC/error_code.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Pres/UIMGR/ui_manager.h"
 
 bool F2PMsgCallbackList::Has(const std::string& featureId) const {
   std::lock_guard lock(mutex_);
@@ -30,4 +31,26 @@ void F2PMsgCallbackList::Remove(const std::string& port) {
 std::set<std::string> F2PMsgCallbackList::GetUIs(const std::string& featureId) {
   std::lock_guard lock(mutex_);
   return features_[featureId].ports;
+}
+
+void F2PMsgCallbackList::Announce(const std::vector<std::string>& featureIds) const {
+  std::unique_lock lock(mutex_);
+  IUIManager* const uiManager = uiManager_;
+  const FeatureMessageCallback callback = callback_;
+  lock.unlock();
+  if (uiManager == nullptr) return;
+  for (const std::string& featureId : featureIds) {
+    uiManager->RegisterMessageCallbackFunc(featureId.c_str(), callback);
+  }
+}
+
+void F2PMsgCallbackList::Connect(IUIManager& uiManager, FeatureMessageCallback callback) {
+  std::vector<std::string> featureIds{kServiceId};
+  {
+    std::lock_guard lock(mutex_);
+    uiManager_ = &uiManager;
+    callback_ = callback;
+    for (const auto& feature : features_) featureIds.push_back(feature.first);
+  }
+  Announce(featureIds);
 }

@@ -26,7 +26,7 @@ std::optional<std::string> WireText(const std::string& bytes) {
   return text;
 }
 
-bool MsgXPortClient::Say(const MsgXPort& request, MsgXPort& reply) const {
+bool MsgXPortClient::Say(const MsgXPort& request, MsgXPort& reply, int32_t* sent) const {
   TP_LOG(kModule, Progress, L"TalSVCLib client create remote port start: " << port_);
   const mac::CFMessagePortRef remote = mac::CFMessagePortCreateRemote(port_);
   if (!remote) {
@@ -43,6 +43,7 @@ bool MsgXPortClient::Say(const MsgXPort& request, MsgXPort& reply) const {
   std::optional<std::string> answer;
   const int32_t status = mac::CFMessagePortSendRequest(remote, 0, *text, kSendLimit, kReceiveLimit,
                                                        wait ? &answer : nullptr);
+  if (sent != nullptr) *sent = status;
   const bool done = status == 0 && (!wait || answer);
   if (!done) {
     TP_LOG(kModule, Failure, L"TalSVCLib client Send Request failed with error: " << status);
