@@ -1,5 +1,7 @@
 #include "Dev/App/TalveronSVC/commands.h"
 
+#include "Dev/App/TalveronSVC/handler_command_control.h"
+#include "Dev/App/TalveronSVC/handler_service.h"
 #include "Dev/App/TalveronSVC/handler_system.h"
 #include "Dev/App/TalveronSVC/request.h"
 
@@ -23,14 +25,18 @@ constexpr Command kCommands[] = {
     // name, handler, "to" and "cmd" of its answer, failure
 
     // handler_command_control.h
-    {"registerName", nullptr, "all", "result", kNotOk},
-    {"unregisterName", nullptr, "all", "result", kNotOk},
-    {"registerFeatCB", nullptr, "all", "result", kNotOk},
-    {"featCMD", nullptr, "talUI", "featCMD_Resp", kReceipt},
-    {"queryState", nullptr, "all", "status", kBusy},
-    {"setUIBlocking", nullptr, "talUI", "setUIBlocking_Resp", kResult2},
-    {"clearUIBlocking", nullptr, "talUI", "clearUIBlocking_Resp", kResult2},
-    {"getUIBlocking", nullptr, "talUI", "getUIBlocking_Resp", kResult2},
+    {"registerName", HandlerCommandControl::Handle_CMD_registerName, "all", "result", kNotOk},
+    {"unregisterName", HandlerCommandControl::Handle_CMD_unregisterName, "all", "result", kNotOk},
+    {"registerFeatCB", HandlerCommandControl::Handle_CMD_registerFeatCB, "all", "result", kNotOk},
+    {"featCMD", HandlerCommandControl::Handle_CMD_featCMD, "talUI", "featCMD_Resp", kReceipt},
+    {"queryState", WithUIManager<HandlerCommandControl::Handle_CMD_queryState>, "all", "status",
+     kBusy},
+    {"setUIBlocking", WithUIManager<HandlerCommandControl::Handle_CMD_setUIBlocking>, "talUI",
+     "setUIBlocking_Resp", kResult2},
+    {"clearUIBlocking", WithUIManager<HandlerCommandControl::Handle_CMD_clearUIBlocking>, "talUI",
+     "clearUIBlocking_Resp", kResult2},
+    {"getUIBlocking", WithUIManager<HandlerCommandControl::Handle_CMD_getUIBlocking>, "talUI",
+     "getUIBlocking_Resp", kResult2},
 
     {"loadAllWidgetInfo", nullptr, "talUI", "loadAllDiskWidgetInfo_Resp", kResult2},
 
@@ -100,10 +106,13 @@ constexpr Command kCommands[] = {
     {"send_fit_immediately", WithUIManager<HandlerSystem::Handle_CMD_sendFitImmediatly>, "all",
      "sendFitImmediatlyResp", kReceipt},
 
-    // service_commands.h
-    {"doStopFileFetcher", nullptr, "all", "status", kResult2},
-    {"sendDataToServer", nullptr, "all", "sendDataToServerResp", kReceipt},
-    {"closeSysNoti", nullptr, "talUI", "closeSysNotiResp", kReceipt},
+    // handler_service.h
+    {"doStopFileFetcher", WithUIManager<HandlerService::Handle_CMD_stopFileFetcher>, "all",
+     "status", kResult2},
+    {"sendDataToServer", WithUIManager<HandlerService::Handle_CMD_sendDataToServer>, "all",
+     "sendDataToServerResp", kReceipt},
+    {"closeSysNoti", HandlerService::Handle_CMD_closeSystemNotification, "talUI",
+     "closeSysNotiResp", kReceipt},
 
     // backup_commands.h; two of them are never answered
     {"giveAutoBackupDueStatus", nullptr, "talUI", "giveAutoBackupDue_Resp", R"("result":[])"},
