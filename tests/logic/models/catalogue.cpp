@@ -5,7 +5,9 @@
 #include "Dev/Foun/ProductData/cards.h"
 #include "Dev/Foun/ProductData/drives.h"
 #include "Dev/Foun/ProductData/maker.h"
+#include "Dev/Foun/ProductData/model_names.h"
 #include "Dev/Foun/ProductData/models.h"
+#include "Dev/Foun/ProductData/usb_speeds.h"
 
 namespace {
 
@@ -39,6 +41,18 @@ TEST(Catalogue, HasTheModelledDrives) {
     }
     EXPECT_THAT(family->revisions, Contains(revision));
     EXPECT_NE(product::LatestFirmware(*family), revision) << "an update has something to bring";
+  }
+}
+
+TEST(Catalogue, HasAllPortableDrives) {
+  for (const char* model : product::kPortableModels) {
+    EXPECT_TRUE(FamilyOf(product::kPortableLine + (" " + std::string(model)))) << model;
+  }
+  for (const product::UsbSpeed& row : product::kUsbSpeeds) {
+    const std::string name = row.product;
+    if (name.rfind("Portable", 0) == 0) {
+      EXPECT_TRUE(FamilyOf(product::kMaker + (" " + name))) << name;
+    }
   }
 }
 
