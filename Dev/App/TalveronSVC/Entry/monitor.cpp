@@ -54,13 +54,11 @@ bool TalSVCMonitorMac::IsAppAlreadyRunning() {
 }
 
 int TalSVCMonitorMac::Run(std::shared_ptr<TalSVC> service) {
-  const mac::CFRunLoopSourceRef exit =
-      mac::SignalSource(SIGUSR1, [&service] { HandleSVCGracefulExit(*service); });
-  mac::CFRunLoopAddSource(mac::CFRunLoopGetMain(), exit);
+  exit_ = mac::SignalSource(SIGUSR1, [&service = *service] { HandleSVCGracefulExit(service); });
+  mac::CFRunLoopAddSource(mac::CFRunLoopGetMain(), exit_);
   CreateShortcut();
   service->Start();  // logs its failures; the port answers all the same
   mac::CFRunLoopRun();
-  mac::CFRunLoopSourceInvalidate(exit);
   return 1;
 }
 

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "Dev/App/TalveronSVC/talsvc.h"
+#include "mac/run_loop.h"
 
 // All operations belong to the main thread. 1 is success.
 class ITalSVCMonitor {
@@ -25,9 +26,12 @@ class TalSVCMonitorMac : public ITalSVCMonitor {
  private:
   static void HandleSVCGracefulExit(TalSVC& service);
   static void CreateShortcut();
+
+  // Kept until the service is gone: without it another SIGUSR1 would cut its end short.
+  mac::CFRunLoopSourceRef exit_;
 };
 
-// The service with its monitor.
+// The service with its monitor, which outlives it.
 class TalSVCInterface {
  public:
   explicit TalSVCInterface(std::unique_ptr<ITalSVCMonitor> monitor)
