@@ -1,0 +1,67 @@
+// A feature plug-in for tests. Its identifier is the name of its file, and it pushes each command
+// back. A name such as "hangs-command" says what it does wrong, and when: while it is made, in each
+// command, or at its end. What hangs goes on using all that it was lent.
+
+#include <dlfcn.h>
+
+#include <filesystem>
+#include <stdexcept>
+
+#include "Dev/BL/DRIVEINFO/claims.h"
+#include "Dev/CPL/system.h"
+#include "Dev/Feat/FEATPOLICY/feature_policy.h"
+#include "Dev/Foun/export.h"
+#include "Dev/ZOR/ZORCommon/manager.h"
+#include "mac/clock.h"
+#include "outside/PBF/plain_feature.h"
+
+namespace {
+
+std::string OwnName() {
+  Dl_info info{};
+  dladdr(reinterpret_cast<void*>(&OwnName), &info);
+  return std::filesystem::path(info.dli_fname).stem().string().substr(3);
+}
+
+class TestFeature : public PlainFeature {
+ public:
+  TestFeature() { Misbehave("making"); }
+  const char* GetRespGUID() override { return name_.c_str(); }
+  int ProcessCmd(const char* json) override {
+    Misbehave("command");
+    PushMessageToFEATMODULES(GetRespGUID(), json, true);
+    return 1;
+  }
+  void Release() override {
+    Misbehave("end");
+    delete this;
+  }
+
+ private:
+  void Misbehave(const std::string& when) {
+    if (name_ == "throws-" + when) throw std::runtime_error(name_);
+    if (name_ != "hangs-" + when) return;
+    for (;; mac::Sleep(std::chrono::milliseconds(1))) {
+      if (lent_ != nullptr) UseAll();
+    }
+  }
+  void UseAll() {
+    lent_->GetFeatPolicy()->CheckToFeatureBehavior(GetRespGUID());
+    const DriveClaim claim(*lent_->GetDIM(), 0);
+    const Owned<IDIComm> drive(lent_->GetDIM()->GetNewDiskInfo_Common(0));
+    const ISILDevIndex* index = nullptr;
+    lent_->GetDevIndexList()->GetDevIndex(&index, 0);
+    const auto platform = Make<ICPLSystem>(*lent_->GetCPLManager());
+    if (lent_->GetScanLock()->try_lock()) lent_->GetScanLock()->unlock();
+    PushMessageToFEATMODULES(GetRespGUID(), "still here", false);
+  }
+
+  const std::string name_ = OwnName();
+};
+
+}  // namespace
+
+extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
+  *out = new TestFeature;
+  return 1;
+}
