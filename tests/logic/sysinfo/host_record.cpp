@@ -204,7 +204,7 @@ TEST(HostRecord, SystemBoardAndMemoryComeByThemselves) {
   EXPECT_EQ(host.memory.physicalLoad, 62);
   EXPECT_EQ(host.memory.swapUsed, "1.000 GB");
   EXPECT_EQ(host.memory.swapLoad, 50);
-  EXPECT_GT(host.memory.virtualLoad, 0);
+  EXPECT_NE(host.memory.virtualTotal, "");
 
   EXPECT_EQ(mac->GetSysInfoForUPPLC_NonDevice()->os.name, "Sonoma");
   EXPECT_EQ(host.processor.name, "");

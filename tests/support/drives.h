@@ -1,4 +1,4 @@
-// The disk information manager over the whole storage layer, on a Mac of the test's own.
+// The disk information manager over the whole storage layer, as features find it.
 
 #pragma once
 
@@ -11,34 +11,27 @@
 
 class Drives {
  public:
-  explicit Drives(const std::vector<std::string>& drives = {}) : machine_(drives) {
-    BecomeTheService();
-    StartDesktopApplication();
-    systemInfo_->SetHOSTOPS(platform_.get());
-    systemInfo_->UpdateSysInfo();
-    manager_->SetHOSTOPS(platform_.get());
-    manager_->SetSIM(systemInfo_.get());
-    Scan();
-  }
+  explicit Drives(const std::vector<std::string>& drives) : service_(drives) { Start(); }
+  Drives() { Start(); }  // on the Mac that this process has already
 
   // Lists the drives anew, and reads them all.
   void Scan() {
-    auto found =
-        HandedOut<ISILDevIndexList>([&](ISILDevIndexList** list) { return storage_->Scan(list); });
-    manager_->SetZOR(found.get(), storage_.get());
-    list_ = std::move(found);
+    service_.Scan();
+    manager_->SetZOR(&service_.List(), &service_.Manager());
     manager_->UpdateDiskInfo();
   }
 
   IDIM* operator->() const { return manager_.get(); }
   IDIM& operator*() const { return *manager_; }
+  ISIM& SystemInfo() const { return *systemInfo_; }
 
   // Its index; the number of drives when it isn't listed.
   unsigned IndexOf(const std::string& drive) const {
+    const std::string disk = DiskOf(drive);
     const ISILDevIndex* index = nullptr;
     unsigned i = 0;
-    while (list_->GetDevIndex(&index, i) == ZOR_OK &&
-           "disk" + std::to_string(index->PhyDrvNo()) != DiskOf(drive)) {
+    while (service_.List().GetDevIndex(&index, i) == ZOR_OK &&
+           "disk" + std::to_string(index->PhyDrvNo()) != disk) {
       ++i;
     }
     return i;
@@ -48,10 +41,17 @@ class Drives {
   }
 
  private:
-  control::TestMachine machine_;
+  void Start() {
+    control::SetClockSpeed(50);  // cards want pauses
+    systemInfo_->SetHOSTOPS(platform_.get());
+    manager_->SetHOSTOPS(platform_.get());
+    manager_->SetSIM(systemInfo_.get());
+    manager_->SetZOR(&service_.List(), &service_.Manager());
+    manager_->UpdateDiskInfo();
+  }
+
+  Service service_;
   Owned<ICPLManager> platform_{CreateNew_CPL_Manager()};
   Owned<ISIM> systemInfo_ = HandedOut<ISIM>(GetNewSysInfoManager);
-  Owned<ISILManager> storage_ = ReadyManager();
-  Owned<ISILDevIndexList> list_;
   Owned<IDIM> manager_ = HandedOut<IDIM>(GetNewDIM);
 };
