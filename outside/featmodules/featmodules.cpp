@@ -63,12 +63,12 @@ class FeatureModules : public FEATMODULES, public IFeatCommonObjs {
     const bool ended = plugins_.End() && claims_.End();
     platform_.StandFor(nullptr);
     scanLock_.StandFor(nullptr);
-    exists = false;
     if (ended) {
       delete this;
     } else {
       EndProcessAtOnce();
     }
+    exists = false;
   }
 
   int Init(const ICPLManager* platform, IMutex* scanLock) override {

@@ -73,7 +73,6 @@ struct PlugIn {
   bool Settled() const { return stage == Stage::kServing || stage > Stage::kEnding || givenUp; }
 
   void Close() {
-    if (stage == Stage::kMaking) givenUp = true;
     if (stage == Stage::kServing) stage = Stage::kClosing;
     commands.clear();
     wake.notify_all();
@@ -160,8 +159,9 @@ bool PlugIns::End() {
     plugin->Close();
   }
   mac::AwaitOther(changed_, lock, kPatienceAtEnd, [&] {
-    return std::all_of(plugins_.begin(), plugins_.end(),
-                       [](const auto& row) { return row.second->stage >= Stage::kLeft; });
+    return std::all_of(plugins_.begin(), plugins_.end(), [](const auto& row) {
+      return row.second->stage >= Stage::kLeft || row.second->givenUp;
+    });
   });
   for (const unsigned feature : features) Find(lock, feature);
   for (const auto& [feature, plugin] : plugins_) {
@@ -193,7 +193,8 @@ bool PlugIns::Make(PlugIn& plugin) {
   plugin.object->SetFeatCommObj(&lent_);
   plugin.object->RegisterCallBack(PushMessage);
   plugin.object->InjectHOSTOPSObjToBL();
-  return Enter(plugin, plugin.object->GetRespGUID());
+  const char* id = plugin.object->GetRespGUID();
+  return id != nullptr && Enter(plugin, id);
 }
 
 // From here on it gets commands. False: too late, or its identifier is another one's.

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <unistd.h>
 
@@ -16,20 +17,11 @@
 
 #include "Dev/CPL/manager.h"
 #include "Dev/Foun/loaded_library.h"
+#include "Dev/Pres/UIMGR/recursive_mutex.h"
 #include "outside/include/featmodules.h"
 #include "tests/support/machine.h"
 
 namespace fs = std::filesystem;
-
-class ScanLock : public IMutex {
- public:
-  void lock() override { mutex_.lock(); }
-  void unlock() override { mutex_.unlock(); }
-  bool try_lock() override { return mutex_.try_lock(); }
-
- private:
-  std::recursive_mutex mutex_;
-};
 
 class Modules : public testing::Test {
  protected:
@@ -64,6 +56,13 @@ class Modules : public testing::Test {
     return modules->LoadModule(feature, name.c_str());
   }
 
+  // Whether the plug-in's library is still in the process.
+  bool InUse(const std::string& name) const {
+    void* library = dlopen((folder / ("lib" + name + ".dylib")).c_str(), RTLD_LAZY | RTLD_NOLOAD);
+    if (library != nullptr) dlclose(library);
+    return library != nullptr;
+  }
+
   bool Await(const std::function<bool()>& holds) {
     std::unique_lock lock(mutex);
     return arrived.wait_for(lock, std::chrono::seconds(20), holds);
@@ -82,7 +81,7 @@ class Modules : public testing::Test {
     return fs::path(mkdtemp(name.data()));
   }();
   Loaded<ICPLManager> platform;
-  ScanLock scanLock;
+  RecursiveMutex scanLock;
 
   std::mutex mutex;
   std::condition_variable arrived;

@@ -1,5 +1,6 @@
 // Loading, commanding and ending plug-ins.
 
+#include <atomic>
 #include <thread>
 
 #include "Dev/Foun/ProductData/features.h"
@@ -22,6 +23,7 @@ TEST_F(Modules, AFeatureHasOnePlugInAndAPlugInOneFeature) {
   EXPECT_EQ(modules->SendP2FMessage("Drive", "two"), 2);
 
   EXPECT_EQ(modules->UnloadModule(4), 1);
+  EXPECT_FALSE(InUse("drive"));
   EXPECT_EQ(modules->UnloadModule(4), 1);
   EXPECT_EQ(modules->SendP2FMessage("drive", "three"), 2);
   EXPECT_EQ(Load(5, "drive"), 1);
@@ -48,10 +50,9 @@ TEST_P(Misbehaving, CostsOnlyItself) {
   EXPECT_TRUE(Await([&] { return name != "hangs-command" || !received[name].empty(); }));
 
   EXPECT_TRUE(Answers("drive", "one"));
-  modules->ScanDevices(false);
-  EXPECT_TRUE(Answers("drive", "two"));
   EXPECT_EQ(modules->UnloadModule(5), name == "throws-command" || name == "throws-making" ? 1 : 2);
   EXPECT_EQ(Load(6, "late"), 1);
+  EXPECT_TRUE(Answers("drive", "two"));
 }
 
 INSTANTIATE_TEST_SUITE_P(, Misbehaving,
@@ -62,6 +63,43 @@ INSTANTIATE_TEST_SUITE_P(, Misbehaving,
                            name[name.find('-')] = '_';
                            return name;
                          });
+
+// A backup that waits for another one to end would shut its own stop out.
+TEST_F(Modules, AStopOvertakesTheBackup) {
+  const std::string backup = product::FeatureId("BR"), stop = R"({"BR_CMD_TYPE":9})";
+  ASSERT_EQ(Load(21, backup), 1);
+  modules->SendP2FMessage(backup.c_str(), "wait");
+  modules->SendP2FMessage(backup.c_str(), stop.c_str());
+  EXPECT_TRUE(Await([&] { return received[backup].size() == 2; }));
+  EXPECT_THAT(received[backup], ElementsAre(stop, "wait"));
+}
+
+// Their own end waits for work that may take hours.
+TEST_F(Modules, LongWorkIsStoppedAtTheEnd) {
+  const std::string diagnosis = product::FeatureId("DIS"), backup = product::FeatureId("BR");
+  ASSERT_EQ(Load(6, diagnosis), 1);
+  EXPECT_EQ(modules->UnloadModule(6), 1);
+  EXPECT_THAT(received[diagnosis], ElementsAre(R"({"CMD_TYPE":9,"DISK_INDEX":0})"));
+
+  ASSERT_EQ(Load(21, backup), 1);
+  modules->SendP2FMessage(backup.c_str(), "wait");
+  modules.reset();
+  EXPECT_FALSE(InUse(backup));
+}
+
+TEST_F(Modules, AReceiverThatIsTakenAwayRunsNoMore) {
+  std::atomic<bool> begun = false, ended = false;
+  modules->SetMessageReceiver([&](const char*, const char*, bool) {
+    begun = true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    ended = true;
+  });
+  ASSERT_EQ(Load(4, "drive"), 1);
+  modules->SendP2FMessage("drive", "one");
+  while (!begun) std::this_thread::yield();
+  modules->SetMessageReceiver(nullptr);
+  EXPECT_TRUE(ended);
+}
 
 TEST_F(Modules, TheRecordingPlugInKeepsItsCommandsAndPushesAsTold) {
   ASSERT_EQ(modules->LoadModule(5, "PBF.dylib"), 1);

@@ -1,10 +1,13 @@
 // A feature plug-in for tests. Its identifier is the name of its file, and it pushes each command
-// back. A name such as "hangs-command" says what it does wrong, and when: while it is made, in each
-// command, or at its end. What hangs goes on using all that it was lent.
+// back; "wait" waits for a command of the type 9. A name such as "hangs-command" says what it does
+// wrong, and when: while it is made, in each command, or at its end. What hangs goes on using all
+// that it was lent, and keeps the first drive.
 
 #include <dlfcn.h>
 
+#include <condition_variable>
 #include <filesystem>
+#include <mutex>
 #include <stdexcept>
 
 #include "Dev/BL/DRIVEINFO/claims.h"
@@ -29,6 +32,15 @@ class TestFeature : public PlainFeature {
   const char* GetRespGUID() override { return name_.c_str(); }
   int ProcessCmd(const char* json) override {
     Misbehave("command");
+    const std::string command = json;
+    std::unique_lock lock(mutex_);
+    if (command.find(":9") != std::string::npos) {
+      stopped_ = true;
+      changed_.notify_all();
+    } else if (command == "wait") {
+      changed_.wait(lock, [&] { return stopped_; });
+    }
+    lock.unlock();
     PushMessageToFEATMODULES(GetRespGUID(), json, true);
     return 1;
   }
@@ -41,14 +53,14 @@ class TestFeature : public PlainFeature {
   void Misbehave(const std::string& when) {
     if (name_ == "throws-" + when) throw std::runtime_error(name_);
     if (name_ != "hangs-" + when) return;
+    const auto claim = lent_ ? DriveClaim(*lent_->GetDIM(), 0) : DriveClaim();
     for (;; mac::Sleep(std::chrono::milliseconds(1))) {
       if (lent_ != nullptr) UseAll();
     }
   }
   void UseAll() {
     lent_->GetFeatPolicy()->CheckToFeatureBehavior(GetRespGUID());
-    const DriveClaim claim(*lent_->GetDIM(), 0);
-    const Owned<IDIComm> drive(lent_->GetDIM()->GetNewDiskInfo_Common(0));
+    lent_->GetDIM()->GetArrangedDiskIndex();
     const ISILDevIndex* index = nullptr;
     lent_->GetDevIndexList()->GetDevIndex(&index, 0);
     const auto platform = Make<ICPLSystem>(*lent_->GetCPLManager());
@@ -57,6 +69,9 @@ class TestFeature : public PlainFeature {
   }
 
   const std::string name_ = OwnName();
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  bool stopped_ = false;
 };
 
 }  // namespace
