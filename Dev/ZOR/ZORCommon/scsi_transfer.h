@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "Dev/ZOR/ZORCommon/drive_turn.h"
+
 class IScsiXfer {
  public:
   static constexpr unsigned kSenseLength = 32;
@@ -24,6 +26,8 @@ class IScsiXfer {
                      unsigned timeout) = 0;
   virtual int DataOut(unsigned char* cdb, unsigned long cdbLength,
                       const std::vector<unsigned char>& data, unsigned timeout) = 0;
+
+  virtual IDriveTurn* TakeTurn() = 0;  // keeps others away (drive_turn.h)
 
   int32_t lastError = 0;  // errno of the last request that the driver failed; 0 in a clone
 };
