@@ -66,7 +66,8 @@ class IAtaXfer {
   virtual std::string GetDevPath() = 0;
   virtual IDriveTurn* TakeTurn() = 0;  // keeps others away (drive_turn.h)
 
-  // errno of the last request that the driver failed; 0 in a clone. ENODATA: the bridge's answer
-  // to the last command lacks the drive's registers, so `out` is made up.
+  // Why the last command failed; 0 in a clone. ENODEV: no drive is there to answer, or it has no
+  // power. EAGAIN: it was busy, or had other news, and may be asked again. ENODATA, of a command
+  // that did not fail: the bridge's answer lacks the drive's registers, so `out` is made up.
   int32_t lastError = 0;
 };

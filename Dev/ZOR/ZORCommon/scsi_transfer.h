@@ -29,5 +29,7 @@ class IScsiXfer {
 
   virtual IDriveTurn* TakeTurn() = 0;  // keeps others away (drive_turn.h)
 
-  int32_t lastError = 0;  // errno of the last request that the driver failed; 0 in a clone
+  // Why the driver failed the last request, 0 if it didn't: ENODEV when no drive is there to
+  // answer, or it has no power. 0 in a clone.
+  int32_t lastError = 0;
 };
