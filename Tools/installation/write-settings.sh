@@ -41,7 +41,7 @@ digests() {
   # The maker's servers for trials.
   digests PolicyOverrides https://policy-trial.orvenda.example/channel/policy
   digests ReportOverrides https://report-trial.orvenda.example/user_report \
-    https://report-trial.orvenda.example:8443/user_report
+    https://report-stage.orvenda.example/user_report
 
   # The vendor mode of SATA drives: the features of the three enable steps and of the disable step,
   # and the end of the sector that the third step carries.
