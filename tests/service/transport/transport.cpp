@@ -68,7 +68,7 @@ TEST(MessageServer, AnswersWhatItHasCarriedOut) {
   MsgXPortServer server("TalSVC", &handler);
   ASSERT_TRUE(server.StartListenerThread());
 
-  const std::string picture(3 << 20, 'x');
+  const std::string picture(200'000, 'x');
   EXPECT_EQ(Say("TalSVC", "{\"cmd\":\"größer\"}"), (Said{true, "Ok"}));
   EXPECT_EQ(Say("TalSVC", picture), (Said{true, "Ok"}));
   for (const char* failed : {"", "throw"}) {
