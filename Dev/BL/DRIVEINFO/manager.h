@@ -121,7 +121,5 @@ class IDIM {
                                int randomWriteThreads, int runs, int sandboxSize) = 0;
 };
 
-// The export of the library with the load name DRIVEINFO. 1, and a manager that belongs to the
-// caller; else nothing is stored.
+// 1, and a manager that belongs to the caller; else nothing is stored.
 extern "C" int GetNewDIM(IDIM** manager);
-using GetNewDIMFunction = int (*)(IDIM**);
