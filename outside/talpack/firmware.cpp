@@ -147,7 +147,7 @@ std::string FirmwareVersion(Order& order) {
 
 void FillFirmware(const Archive& archive, const PackageKey& key, const std::string& version,
                   Order& order) {
-  if (order.function == "FWUP" && IsInternal(order)) {
+  if (IsInternal(order)) {
     const bool hasVariants = AddFlasher(archive, order);
     const Archive package;
     FillPackage(package, key, version, hasVariants ? Variants("00", order) : Lines(), order);

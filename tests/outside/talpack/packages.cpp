@@ -6,7 +6,10 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "Dev/Foun/ProductData/maker.h"
+#include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/encoding.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/json.h"
@@ -80,7 +83,13 @@ class Packages : public testing::Test {
     const fs::path image = unpacked_ / "FW" / (version + ".enc");
     if (!fs::exists(image)) return "image";
     image_ = Decrypted(entry, image);
-    return "";
+    return image_.rfind("MODELFWI", 0) != 0 || IsWhole(image_) ? "" : "damaged";
+  }
+
+  // By the sum that drives look at.
+  static bool IsWhole(const std::string& image) {
+    const Bytes bytes(image.begin(), image.end());
+    return ByteView(bytes).Little32(20) == std::accumulate(bytes.begin() + 24, bytes.end(), 0u);
   }
 
   const control::TestMachine mac_;
@@ -122,7 +131,9 @@ TEST_F(Packages, EachBadOneHasItsFlaw) {
         {"version", "version"}}},
       {"INSTALLER", {{"version", "8.4.0"}}, {{"unsigned", "signature"}, {"changed", "signature"}}},
       {"FWUP", kInternal, {{"foreign", "signature"}, {"key", "key"}, {"list", "list"}}},
-      {"FWUP", kPortable, {{"key", "key"}, {"list", "list"}, {"image", "image"}}},
+      {"FWUP",
+       kPortable,
+       {{"key", "key"}, {"list", "list"}, {"image", "image"}, {"damaged", "damaged"}}},
       {"SAREA", area, {{"digest", "digest"}, {"image", "image"}}},
   };
   for (const auto& [function, options, flaws] : cases) {
