@@ -12,6 +12,7 @@ void RunTogether(const wchar_t* module, const std::vector<std::function<void()>>
   std::vector<std::future<bool>> running;
   running.reserve(jobs.size());
   for (const auto& job : jobs) {
+    // `deferred`: without a thread for it, the job waits until it is waited for.
     running.push_back(std::async(std::launch::async | std::launch::deferred, [module, &job] {
       OSAL::SystemUtilsImplMac::SetThreadPriority(pthread_self(),
                                                   sched_get_priority_max(SCHED_OTHER));

@@ -10,7 +10,6 @@
 #include <condition_variable>
 #include <functional>
 #include <list>
-#include <memory>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -27,8 +26,8 @@ class Registrations {
   Registrations(F2PMsgCallbackList& subscriptions, std::function<void()> allLeft);
   ~Registrations();  // as End
 
-  // With the platform layer a watchdog sleeps until its process ends; before, it looks once a
-  // second. Null takes it away again. Call End before the layer is released.
+  // With the platform layer a watchdog sleeps until its process ends; without it, it looks once a
+  // second. Call End before the layer is released.
   void SetPlatform(const ICPLManager* platform);
 
   // False when the name belongs to an interface that runs. One whose process has gone makes room.
@@ -42,7 +41,6 @@ class Registrations {
                                                     const std::vector<std::string>& features);
 
   std::set<std::string> Names() const;
-  bool Has(const std::string& name) const;
 
   // Waits until no registered interface runs any more. False: `limit` has passed.
   bool AwaitAllLeft(std::chrono::milliseconds limit);
@@ -52,12 +50,21 @@ class Registrations {
  private:
   struct Watchdog;
 
+  Watchdog* Find(const std::string& name);
+  bool AnyRegistered() const;
+  unsigned long Unwatched(const std::vector<unsigned long>& candidates) const;
+  void Follow(Watchdog& watchdog);
+  bool AwaitEnd(Watchdog& watchdog);
+  void Leave(Watchdog& watchdog, std::unique_lock<std::mutex>& lock);
+  void JoinEnded();
+
   F2PMsgCallbackList& subscriptions_;
   const std::function<void()> allLeft_;
 
   mutable std::mutex mutex_;
   std::condition_variable changed_;
   const ICPLManager* platform_ = nullptr;
-  std::list<std::shared_ptr<Watchdog>> watchdogs_;
+  std::list<Watchdog> watchdogs_;
+  int leaving_ = 0;  // how many run `allLeft`
   bool ending_ = false;
 };

@@ -20,7 +20,8 @@ constexpr wchar_t kModule[] = L"SYSINFO";
 
 // Of the entry itself, or of the nearest parent that has it.
 mac::Value FromHereUp(const mac::io_service_t& entry, const char* key) {
-  return mac::IORegistryEntrySearchCFProperty(entry, key, mac::kIORegistryIterateParents);
+  return mac::IORegistryEntrySearchCFProperty(
+      entry, key, mac::kIORegistryIterateRecursively | mac::kIORegistryIterateParents);
 }
 
 // ---- PCI Express ----

@@ -36,7 +36,7 @@ inline constexpr DriveIdentity kDriveIdentities[] = {
     {"zaphe", "Orvenda Portable SSD Zaphe", "ZAP00101", "Orvenda", "Portable Zaphe",
      "Portable SSD Zaphe"},
     {"thunderbolt", "Orvenda Portable SSD Kestan", "KES00101", "Orvenda", "Portable Kestan", ""},
-    {"sd-express", "SDX0004 Orvenda SD Express 128GB", "EXP001", "Generic", "RTL Reader",
+    {"sd-express", "SDX0004 Orvenda SD Express", "EXP001", "Generic", "RTL Reader",
      "RTL Card Reader"},
     {"sd-card", "Orvenda SD Teva", "", "Orvenda", "Card Reader", "Card Reader"},
     {"sd-slot", "Orvenda SD Teva", "", "", "", ""},

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <utility>
 
@@ -28,8 +29,9 @@ class MsgXPortClient {
   // or `request` isn't UTF-8. Never throws for a message that doesn't arrive.
   //
   // False is not always "not taken": a request to "TalSVC" that takes longer than a second is
-  // carried out all the same.
-  bool Say(const MsgXPort& request, MsgXPort& reply) const;
+  // carried out all the same. `status` tells: it becomes what CFMessagePortSendRequest answered
+  // (mac/message_port.h), and stays as it was when nothing was sent.
+  bool Say(const MsgXPort& request, MsgXPort& reply, int32_t* status = nullptr) const;
 
  private:
   const std::string port_;

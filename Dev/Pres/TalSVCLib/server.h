@@ -18,8 +18,8 @@ class MsgXPortServer {
    public:
     // `reply` starts empty; "Ok" is added to what the handler writes. `processId` is a running user
     // interface of this user when the text speaks of "registerName", else all its bits are set.
-    // `reserved` is 0. What a handler throws is logged, and its request counts as carried out. It
-    // must neither start nor stop its own server.
+    // `reserved` is 0. What a handler throws is logged, and its sender gets no answer: a failure.
+    // It must neither start nor stop its own server, nor run the run loop of its thread.
     virtual void ProcessMsg(const std::string& request, std::string& reply, unsigned long processId,
                             unsigned long reserved) = 0;
 
@@ -42,7 +42,7 @@ class MsgXPortServer {
   bool Stop();
 
  private:
-  // Absorbs what the server says to itself, and passes on everything else.
+  // Takes the server's own greeting, by which a start is proved, and passes on everything else.
   class InternalMsgHandler : public IMsgHandler {
    public:
     explicit InternalMsgHandler(MsgXPortServer& server) : server_(server) {}
@@ -53,11 +53,12 @@ class MsgXPortServer {
     MsgXPortServer& server_;
   };
 
+  bool Start();
   void ListenerThread();
-  void Report(bool serving);
+  void Report(mac::CFRunLoopRef loop);
   std::optional<std::string> Answer(const std::string& data);
-  void WorkerThread(const std::string& data, std::string& reply);
   void UseInternalHandler();
+  bool SayToItself(const char* text);
 
   const std::string port_;
   IMsgHandler* const userHandler_;
@@ -66,9 +67,9 @@ class MsgXPortServer {
   std::mutex handlerMutex_;  // held while a request is carried out
   IMsgHandler* handler_ = &internalHandler_;
 
-  std::mutex startMutex_;
+  std::mutex startMutex_;  // guards what the listener reports
   std::condition_variable ready_;
-  std::optional<bool> serving_;  // what has come of the listener's start
-  mac::CFRunLoopRef loop_;
+  bool reported_ = false;
+  mac::CFRunLoopRef loop_;  // none: it serves no port
   std::thread listener_;
 };

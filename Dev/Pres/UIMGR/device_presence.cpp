@@ -2,6 +2,7 @@
 
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/CPL/disk.h"
+#include "Dev/Foun/boundary.h"
 #include "Dev/Pres/UIMGR/platform_object.h"
 #include "outside/include/featmodules.h"
 
@@ -22,18 +23,21 @@ bool IsAttached(const ICPLManager* platform, const Disk& disk) {
 }  // namespace
 
 bool DevicePresence::PingDevice(const unsigned& disk) {
-  FEATMODULES* modules = state_.featModules.get();
-  const Owned<IDIComm> drive(modules ? modules->GetDIM()->GetNewDiskInfo_Common(disk) : nullptr);
-  if (!drive) {
-    TP_LOG(L"UIMGR", Failure, L"Failed to create handle [" << disk << L"]");
-    return false;
-  }
-  const unsigned long number = drive->GetPhysicalDriveNumber();
-  return IsAttached(state_.hostOps, number);
+  return AtBoundary(L"UIMGR", __func__, false, [&] {
+    FEATMODULES* modules = state_.featModules.get();
+    const Owned<IDIComm> drive(modules ? modules->GetDIM()->GetNewDiskInfo_Common(disk) : nullptr);
+    if (!drive) {
+      TP_LOG_AS("PingDevice", L"UIMGR", Failure, L"Failed to create handle [" << disk << L"]");
+      return false;
+    }
+    const unsigned long number = drive->GetPhysicalDriveNumber();
+    return IsAttached(state_.hostOps, number);
+  });
 }
 
 bool DevicePresence::PingDevice(const std::string& devicePath) {
-  return IsAttached(state_.hostOps, devicePath);
+  return AtBoundary(L"UIMGR", __func__, false,
+                    [&] { return IsAttached(state_.hostOps, devicePath); });
 }
 
 void DevicePresence::AddDeviceSeq(const std::string& serialNumber) {

@@ -1,10 +1,10 @@
 // What each drive can do, worked out anew by every scan, in this order:
 //
-//   GetFeatureListViaT2          server_exchange.cpp       describes computer and drives to the
-//   server AuthenticateSSDsAndUpdateVM  drive_authentication.cpp  has drives prove that they are
-//   genuine GatherFeatureListFromVM      feature_gathering.cpp     builds the lists from the
-//   server's answer ArrangeFeatureList           feature_arrangement.cpp   puts the drives in the
-//   order to show LoadAllInstalledComponents   feature_loading.cpp       loads the plug-ins
+//   GetFeatureListViaT2          server_exchange.cpp       tells the server what is here
+//   AuthenticateSSDsAndUpdateVM  drive_authentication.cpp  has drives prove that they are genuine
+//   GatherFeatureListFromVM      feature_gathering.cpp     makes the lists from its answer
+//   ArrangeFeatureList           feature_arrangement.cpp   puts the drives in the order to show
+//   LoadAllInstalledComponents   feature_loading.cpp       loads the plug-ins
 //
 // Notices about the computer and its drives stand in system_notices.cpp.
 //

@@ -5,16 +5,15 @@
 #include <limits>
 
 #include "Dev/BL/DRIVEINFO/manager.h"
+#include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/versions.h"
 #include "Dev/Pres/UIMGR/feat_list.h"
-#include "Dev/Pres/UIMGR/feature_codes.h"
 #include "Dev/ZOR/ZORCommon/device_index.h"
 #include "outside/include/featmodules.h"
 
 namespace {
 
-constexpr unsigned kFirstFreeNumber = 21;
 constexpr int kExternal = 2;  // `driveKind` of removable drives and those attached from outside
 
 using Drive = AdditionalFeatureForOneDrive;
@@ -174,8 +173,9 @@ const char* FeatList::PolicyRevision(const IDIComm& drive) {
 }
 
 unsigned FeatList::GetFeatureIdFromMap(const std::string& code) {
-  if (const std::optional<unsigned> fixed = FeatureNumber(code)) return *fixed;
-  const unsigned next = kFirstFreeNumber + static_cast<unsigned>(numbered_.size());
+  const product::Feature* known = product::FindFeature(code);
+  if (known != nullptr && known->number != 0) return known->number;
+  const unsigned next = product::kFirstFreeNumber + static_cast<unsigned>(numbered_.size());
   return numbered_.emplace(code, next).first->second;
 }
 
@@ -191,8 +191,8 @@ UIM_FuncInfo FeatList::Entry(const IVM::AddFeatInfo& offer) {
   entry.info.oriName = tp_strutils::UTF8ToWide(offer.oriName);
   entry.info.url = offer.url;
   entry.info.notice = offer.notice;
-  entry.featFileName = PluginFile(offer.name);
-  entry.presFileName = PresentationFile(offer.name);
+  entry.featFileName = product::PlugInOf(offer.name) + ".dylib";
+  entry.presFileName = product::PresentationOf(offer.name) + ".dylib";
   return entry;
 }
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Pres/UIMGR/feat_list.h"
-#include "Dev/Pres/UIMGR/feature_codes.h"
 #include "outside/include/featmodules.h"
 
 namespace {
@@ -14,6 +14,13 @@ constexpr unsigned kFirstListed =
 
 enum LoadResult : unsigned { kLoaded = 1, kNoSuchFeature = 4, kLoadFailed = 6 };
 constexpr int kAlreadyLoaded = 6;  // as the feature module manager answers
+
+std::set<std::string> NumberedFeatures() {
+  std::set<std::string> codes;
+  for (const product::Feature& feature : product::kFeatures)
+    if (feature.number != 0) codes.insert(feature.code);
+  return codes;
+}
 
 }  // namespace
 
@@ -57,7 +64,8 @@ void FeatList::_PrintLogFeatInfoForAll() {
                          [&](const UIM_FuncInfo& feature) { return feature.info.name == code; });
     };
     std::string features;
-    for (const auto& [code, number] : FEAT_ID_MAP) features += code + (has(code) ? "(O)" : "(X)");
+    for (const std::string& code : NumberedFeatures())
+      features += code + (has(code) ? "(O)" : "(X)");
     TP_LOG(L"UIMGR", Info, L"DISK[" << drive.index << L"] " << drive.mn << L":" << features);
   }
 }

@@ -5,7 +5,7 @@
 extern "C" EXPORTED IUIManager* CreateNew_UI_Manager() {
   try {
     return new UIMgr;
-  } catch (const std::exception&) {
+  } catch (...) {
     TP_LOG(L"UIMGR", Failure, L"Failed to create instance");
     return nullptr;
   }

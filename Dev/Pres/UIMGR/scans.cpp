@@ -22,6 +22,7 @@ void Scans::_InitThread() {
   auto modules = HandedOut<FEATMODULES>(GetNewFEATMODULES);
   if (!modules) {
     TP_LOG(L"UIM", Caught, L"Failed to load critical module");
+    if (state.displayInitFailErrorCb) state.displayInitFailErrorCb();
   } else {
     modules->Init(state.hostOps, &state.featModulesLock);
     state.featModules.Set(std::move(modules));

@@ -4,9 +4,9 @@
 //   part               file                    what
 //   scans              scans.cpp               initialisation, first scan, rescan
 //   featList           feat_list.h             what each drive can do; one file for each step
-//   messages           feature_messages.cpp    subscriptions and commands; the relay:
-//   msg_handler.cpp updates            update_starts.cpp       starts of updates, stages, the
-//   application's offer updateWorker       Updates/                the updates themselves
+//   messages           feature_messages.cpp    subscriptions, commands; the relay is msg_handler.h
+//   updates            update_starts.cpp       starts of updates, stages, what the server offers
+//   updateWorker       Updates/                the updates themselves
 //   riraUpdate         Updates/                those of portable drives
 //   devices            device_presence.cpp     whether a drive is there, which ones came later
 //   acceleration       drive_acceleration.cpp  the drive acceleration and its module

@@ -1,7 +1,5 @@
 #include "Dev/Pres/UIMGR/update_queue.h"
 
-#include "Dev/Foun/boundary.h"
-
 void UpdateQueue::Start(std::function<void()> update) {
   std::lock_guard lock(mutex_);
   waiting_.push_back(std::move(update));
@@ -27,7 +25,7 @@ void UpdateQueue::Run() {
       waiting_.pop_front();
     }
     std::lock_guard gate(gate_);
-    AtBoundary(L"UIMGR", "Update", update);
+    update();
   }
 }
 

@@ -13,6 +13,7 @@ class UpdateQueue {
   explicit UpdateQueue(std::mutex& gate) : gate_(gate) {}
 
   // Returns at once. The update runs on the queue's thread, after those that were asked for before.
+  // It throws nothing.
   void Start(std::function<void()> update);
 
   // Waits for the update that runs. Those that wait behind it are dropped.

@@ -35,9 +35,9 @@ UpdateStarts::UpdateStarts(ICommon& common, UIMgrState& state, UpdateThread& upd
 
 void UpdateStarts::Start(const char* function, std::function<void()> run) {
   AtBoundary(L"UIMGR", function, [&] {
-    queue_.Start([this, run = std::move(run)] {
+    queue_.Start([this, function, run = std::move(run)] {
       const Downloads::Scope downloading(downloads_, common_.GetVerMgr());
-      AtBoundary(L"UIMGR", "Update", run);
+      AtBoundary(L"UIMGR", function, run);
       state_.talveronUpdateState = 0;  // also when the last stage that it told was the download
     });
   });

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "Dev/Foun/ProductData/drives.h"
+#include "Dev/Foun/together.h"
 #include "mac/registry.h"
 #include "tests/logic/sysinfo/host.h"
 
@@ -101,6 +101,24 @@ TEST(ControllerOfADisk, IsKnownByItsPciIdentifiers) {
   EXPECT_NE(controller(0).driverName, "");
   EXPECT_EQ(controller(NumberOf("sata")).vendorId, "0a");
   EXPECT_EQ(controller(99).vendorId, "");
+}
+
+TEST(DriveLinks, AreToldWhileTheHostRecordIsFilled) {
+  const Host mac({"system", "usb-sata", "usb-nvme"});
+  USBProperties links[2];
+  SysInfoForUPPLC records[2];
+  const unsigned first = NumberOf("usb-sata"), second = NumberOf("usb-nvme");
+  RunTogether(L"TEST", {
+                           [&] { mac->UpdateSysInfo(); },
+                           [&] { mac->GetUSBToCtrlInfo(&links[0], first); },
+                           [&] { mac->GetUSBToCtrlInfo(&links[1], second); },
+                           [&] { mac->UpdateSysInfoForUPPLC(&records[0], 0); },
+                           [&] { mac->UpdateSysInfoForUPPLC(&records[1], 0); },
+                       });
+  EXPECT_EQ(links[0].UsbSpeed, kUsb30);
+  EXPECT_EQ(links[1].UsbSpeed, kUsb31);
+  EXPECT_EQ(records[0].driverInfo.vendorId, records[1].driverInfo.vendorId);
+  EXPECT_EQ(mac->GetSysInfo()->usbControllers.size(), 2u);
 }
 
 TEST(Trim, IsReadAndSwitched) {
