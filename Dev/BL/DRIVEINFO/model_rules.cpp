@@ -1,10 +1,10 @@
 #include "Dev/BL/DRIVEINFO/model_rules.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "Dev/Foun/ProductData/maker.h"
 #include "Dev/Foun/ProductData/model_names.h"
+#include "Dev/Foun/ProductData/models.h"
 #include "Dev/Foun/texts.h"
 
 namespace {
@@ -38,9 +38,14 @@ bool _CheckIsModelNameOEM(const std::string& model) {
 }
 
 bool _CheckIsModelNameRIRA(const std::string& model) {
-  const std::string line = std::string(product::kPortableLine) + " ";
-  return std::any_of(std::begin(product::kPortableModels), std::end(product::kPortableModels),
-                     [&](const char* name) { return BeginsWith(model, line + name); });
+  for (const product::ModelLine& line : product::kModelLines) {
+    const bool isPortable = line.attachment >= product::Attachment::UsbSata &&
+                            line.attachment <= product::Attachment::Thunderbolt;
+    for (int place = 0; isPortable && place < line.count; ++place) {
+      if (BeginsWith(model, product::ModelName(line, place))) return true;
+    }
+  }
+  return false;
 }
 
 bool _CheckIsModelNameOrvendaCandidate(const std::string& model) {
