@@ -43,9 +43,11 @@ class Servers {
 
   // Until the next start they refuse connections.
   void Stop() {
-    if (server_ <= 0) return;
-    kill(server_, SIGTERM);
-    waitpid(server_, nullptr, 0);
+    if (server_ > 0) kill(server_, SIGTERM);
+    AwaitEnd();
+  }
+  void AwaitEnd() {
+    if (server_ > 0) waitpid(server_, nullptr, 0);
     server_ = 0;
   }
 
