@@ -228,6 +228,7 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
                  std::initializer_list<Flag> flags);
   int TakeOwnership(const Bytes& msid, bool& isFresh);
   int GrantRights(Bytes&& msid);
+  bool IsHalfSetUp();
   int ReadStatus();
   int ReadFingerprints();
   void KeepStatus(const Bytes& record);
