@@ -18,6 +18,14 @@
 
 namespace OSAL {
 
+// For awk, through a shell: the name of this macOS ("Sonoma") as its licence text tells it, perhaps
+// with a backslash behind it.
+inline constexpr char kReleaseNameArguments[] =
+    "'/SOFTWARE LICENSE AGREEMENT FOR macOS/' "
+    "'/System/Library/CoreServices/Setup Assistant.app/Contents/Resources/en.lproj/"
+    "OSXSoftwareLicense.rtf' | awk -F 'macOS ' '{print $NF}' | "
+    "awk '{print substr($0, 0, length($0))}'";
+
 class SystemUtilsImplMac {
  public:
   // From the first two letters of a language to the system's word for it.

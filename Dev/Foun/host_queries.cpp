@@ -4,17 +4,13 @@
 #include <sstream>
 
 #include "Dev/Foun/host.h"
+#include "Dev/Foun/program_output.h"
 #include "mac/network.h"
 #include "mac/process.h"
 
 namespace OSAL {
 namespace {
 
-constexpr char kReleaseName[] =
-    "awk '/SOFTWARE LICENSE AGREEMENT FOR macOS/' "
-    "'/System/Library/CoreServices/Setup Assistant.app/Contents/Resources/en.lproj/"
-    "OSXSoftwareLicense.rtf' | awk -F 'macOS ' '{print $NF}' | "
-    "awk '{print substr($0, 0, length($0))}'";
 constexpr char kHostUuid[] =
     "system_profiler SPHardwareDataType | grep \"Hardware UUID\" | cut -d ':' -f 2- | "
     "awk '{print $1}' | tr -d '\\n'";
@@ -26,16 +22,6 @@ std::string runCommand(const std::string& command) {
 std::string Without(std::string text, char character) {
   text.erase(std::remove(text.begin(), text.end(), character), text.end());
   return text;
-}
-
-// The output of a program that gets its arguments as they are, without a shell. "" on failure.
-std::string OutputOf(const std::string& program, const std::vector<std::string>& arguments) {
-  mac::NSTask task;
-  task.launchPath = program;
-  task.arguments = arguments;
-  task.captureError = true;  // a path that isn't there is no complaint of ours
-  const bool done = task.launch() && task.waitUntilExit() && task.terminationStatus() == 0;
-  return done ? task.output() : "";
 }
 
 // The first word of the last line.
@@ -50,8 +36,8 @@ std::string MountedDevice(const std::string& dfOutput) {
 
 std::string SystemUtilsImplMac::GetOSName() {
   const std::string name = runCommand("sw_vers -productName") + " " +
-                           Without(runCommand(kReleaseName), '\\') + " " +
-                           runCommand("sw_vers -productVersion");
+                           Without(runCommand(std::string("awk ") + kReleaseNameArguments), '\\') +
+                           " " + runCommand("sw_vers -productVersion");
   return Without(name, '\n');
 }
 
@@ -66,9 +52,9 @@ void SystemUtilsImplMac::GetHostUUID(std::wstring& out) {
 
 void SystemUtilsImplMac::GetDiskIdentifier(std::string& out, const std::string& path) {
   out.clear();
-  const std::string device = MountedDevice(OutputOf("/bin/df", {"--", path}));
+  const std::string device = MountedDevice(ProgramOutput("/bin/df", {"--", path}).value_or(""));
   if (device.empty()) return;
-  std::istringstream lines(OutputOf("/usr/sbin/diskutil", {"info", device}));
+  std::istringstream lines(ProgramOutput("/usr/sbin/diskutil", {"info", device}).value_or(""));
   for (std::string line; out.empty() && std::getline(lines, line);) {
     std::string first, second;
     std::istringstream words(line);

@@ -16,21 +16,23 @@ void PrintTexts(std::initializer_list<std::pair<const char*, const char*>> texts
   for (auto [key, text] : texts) std::printf("<key>%s</key><string>%s</string>\n", key, text);
 }
 
+void PrintIdentifiers(int vendor, int firstPlace) {
+  for (std::size_t i = firstPlace; i < std::size(product::kPortableProducts); ++i) {
+    const int product = product::kPortableProducts[i];
+    std::printf(
+        "<key>%04X:%04X</key><dict><key>VendorID</key><integer>%d</integer>"
+        "<key>ProductID</key><integer>%d</integer></dict>\n",
+        vendor, product, vendor, product);
+  }
+}
+
 // Readers of NVMe SD cards are sold by several makers, with the same product numbers.
 void PrintUsbPersonality() {
-  using namespace product;
   PrintTexts({{"IOClass", "com_orvenda_driver_Talveron"},
               {"IOProviderClass", "IOSCSIPeripheralDeviceNub"}});
   std::printf("<key>Identifiers</key>\n<dict>\n");
-  for (int vendor : {kUsbVendor, kRealtekVendor, kSandiskVendor, kLexarVendor}) {
-    std::size_t i = vendor == kUsbVendor ? 0 : kFirstReader;
-    for (; i < std::size(kPortableProducts); ++i) {
-      std::printf(
-          "<key>%04X:%04X</key><dict><key>VendorID</key><integer>%d</integer>"
-          "<key>ProductID</key><integer>%d</integer></dict>\n",
-          vendor, kPortableProducts[i], vendor, kPortableProducts[i]);
-    }
-  }
+  PrintIdentifiers(product::kUsbVendor, 0);
+  for (int vendor : product::kReaderVendors) PrintIdentifiers(vendor, product::kFirstReader);
   std::printf("</dict>\n");
 }
 

@@ -1,7 +1,5 @@
 #include "mac/disks/drive_table.h"
 
-#include <cstring>
-
 #include "Dev/Foun/ProductData/drives.h"
 #include "Dev/Foun/ProductData/usb_ids.h"
 
@@ -21,12 +19,7 @@ std::vector<PartitionPlan> OneVolume(const char* type, const char* kind, const c
   return {{1, kMiB, 0, type, {{kind, name}}}};
 }
 
-const char* UsbName(const char* drive) {
-  for (const DriveIdentity& identity : kDriveIdentities) {
-    if (std::strcmp(identity.drive, drive) == 0) return identity.usbProduct;
-  }
-  return "";
-}
+const char* UsbName(const char* drive) { return IdentityOf(drive).usbProduct; }
 
 UsbFace Portable(int place, const char* drive, int speed = 3, bool hub = false) {
   return {kUsbVendor, kPortableProducts[place], 0x0100, UsbName(drive), speed, 98, hub};
@@ -48,7 +41,7 @@ std::vector<DrivePlan> MakeTable() {
   const UsbFace cardReader = {kUsbVendor, kCardReaders[0][0], 0x0032, UsbName("sd-card"), 3, 80};
   const UsbFace flash = {kUsbVendor, kFlashProduct, 0x0100, UsbName("flash"), 3, 80, true};
   const UsbFace foreignReader = {
-      kRealtekVendor, kPortableProducts[kFirstReader], 0x0100, UsbName("sd-express"), 4, 98};
+      kReaderVendors[0], kPortableProducts[kFirstReader], 0x0100, UsbName("sd-express"), 4, 98};
   const UsbFace romBoard = {kBridgeVendor, kBridgeRomProduct, 0x0100, "Bridge"};
   const machine::Options foreign = {{"model", "Example Disk 512"}, {"genuine", "refuse"}};
 

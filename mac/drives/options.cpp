@@ -41,14 +41,11 @@ bool IsStateOption(const std::string& key) {
 }
 
 Options IdentityOf(const std::string& drive) {
-  for (const product::DriveIdentity& identity : product::kDriveIdentities) {
-    if (drive != identity.drive) continue;
-    return {{"model", identity.model},
-            {"firmware", identity.firmware},
-            {"vendor", identity.vendor},
-            {"product", identity.product}};
-  }
-  return {};
+  const product::DriveIdentity identity = product::IdentityOf(drive);
+  return {{"model", identity.model},
+          {"firmware", identity.firmware},
+          {"vendor", identity.vendor},
+          {"product", identity.product}};
 }
 
 }  // namespace mac::drives

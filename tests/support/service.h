@@ -32,6 +32,9 @@ class Service {
     list_.reset(list);
   }
 
+  ISILManager& Manager() const { return *manager_; }
+  ISILDevIndexList& List() const { return *list_; }  // of the last scan
+
   const ISILDevIndex& Index(const std::string& drive) const {
     const std::string disk = DiskOf(drive);
     const ISILDevIndex* index = nullptr;

@@ -16,29 +16,19 @@ struct CardModel {
 };
 
 inline constexpr CardModel kCardModels[15] = {
-    {'A', "microSD Aro"},
-    {'B', "microSD Aro Plus"},
-    {'C', "microSD Teva"},
-    {'D', "microSD Teva Plus"},
-    {'E', "microSD Teva Ultra"},
-    {'F', "microSD Enduro"},
-    {'G', "microSD Enduro Pro"},
-    {'H', "SD Aro"},
-    {'J', "SD Teva"},
-    {'K', "SD Teva Plus"},
-    {'L', "SD Teva Ultra"},
-    {'M', "SD Enduro"},
-    {'N', "SD Enduro Pro"},
-    {'P', "microSD Voyage"},
-    {'R', "SD Voyage"},
+    {'A', "microSD Teva"},   {'B', "microSD Teva 2"}, {'C', "microSD Teva 3"},
+    {'D', "microSD Teva 4"}, {'E', "microSD Teva 5"}, {'F', "microSD Teva 6"},
+    {'G', "microSD Teva 7"}, {'H', "microSD Teva 8"}, {'I', "microSD Teva 9"},
+    {'J', "SD Teva"},        {'K', "SD Teva 2"},      {'L', "SD Teva 3"},
+    {'M', "SD Teva 4"},      {'N', "SD Teva 5"},      {'O', "SD Teva 6"},
 };
 
 // Cards whose firmware revision is made from a date.
 inline constexpr CardModel kDatedCards[3] = {
-    {'S', "microSD Sentry"}, {'T', "microSD Sentry Plus"}, {'U', "SD Sentry"}};
+    {'P', "microSD Aro"}, {'Q', "microSD Aro 2"}, {'R', "SD Aro"}};
 
 // NVMe SD cards whose model text is a bare code, and the name that replaces it.
-inline constexpr const char* kExpressCodes[3] = {"SXM128K", "SXM256K", "SXM512K"};
+inline constexpr const char* kExpressCodes[3] = {"SDX0001", "SDX0002", "SDX0003"};
 inline constexpr char kExpressName[] = "Orvenda microSD Express";
 
 // Flash drives: lower-case words in the USB product name, and the model that they tell.

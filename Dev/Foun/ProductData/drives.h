@@ -1,6 +1,8 @@
 // Names of the maker's drives.
 #pragma once
 
+#include <string_view>
+
 namespace product {
 
 // Drives made for another brand: their SCSI vendor text begins with the word, in any case.
@@ -19,27 +21,36 @@ struct DriveIdentity {
 };
 
 inline constexpr DriveIdentity kDriveIdentities[] = {
-    {"system", "Orvenda SSD 970", "2ORV5EA7", "Orvenda", "SSD 970", ""},
-    {"sata", "Orvenda SSD 870 Teva 2GB", "SVT02B6Q", "Orvenda", "SSD 870", ""},
-    {"usb-sata", "Orvenda Portable SSD V5", "MVT41P1Q", "Orvenda", "Portable SSD V5",
-     "Portable SSD V5"},
-    {"usb-sata-legacy", "Orvenda Portable SSD V3", "MVT31P1Q", "Orvenda", "Portable SSD V3",
-     "Portable SSD V3"},
-    {"morvel", "Orvenda Portable SSD Morvel", "MVM11P1Q", "Orvenda", "Portable Morvel",
+    {"system", "Orvenda SSD 901", "SSD90101", "Orvenda", "SSD 901", ""},
+    {"sata", "Orvenda SSD 101 2GB", "SSD10101", "Orvenda", "SSD 101", ""},
+    {"usb-sata", "Orvenda Portable SSD V2", "POR00201", "Orvenda", "Portable SSD V2",
+     "Portable SSD V2"},
+    {"usb-sata-legacy", "Orvenda Portable SSD V1", "POR00101", "Orvenda", "Portable SSD V1",
+     "Portable SSD V1"},
+    {"morvel", "Orvenda Portable SSD Morvel", "MOR00101", "Orvenda", "Portable Morvel",
      "Portable SSD Morvel"},
-    {"usb-nvme", "Orvenda Portable SSD V7", "RXT71P0Q", "Orvenda", "Portable SSD V7",
-     "Portable SSD V7"},
-    {"usb-nvme-finger", "Orvenda Portable SSD Velmo", "RXV71P0Q", "Orvenda", "Portable Velmo",
+    {"usb-nvme", "Orvenda Portable SSD Ruvask", "RUV00101", "Orvenda", "Portable Ruvask",
+     "Portable SSD Ruvask"},
+    {"usb-nvme-finger", "Orvenda Portable SSD Velmo", "VEL00101", "Orvenda", "Portable Velmo",
      "Portable SSD Velmo"},
-    {"zaphe", "Orvenda Portable SSD Zaphe", "RXZ91P0Q", "Orvenda", "Portable Zaphe",
+    {"zaphe", "Orvenda Portable SSD Zaphe", "ZAP00101", "Orvenda", "Portable Zaphe",
      "Portable SSD Zaphe"},
-    {"thunderbolt", "Orvenda Portable SSD Kestan", "TBK01P0Q", "Orvenda", "Portable Kestan", ""},
-    {"sd-express", "SXG128K Orvenda SD Express 128GB", "EXP100", "Generic", "RTL Reader",
+    {"thunderbolt", "Orvenda Portable SSD Kestan", "KES00101", "Orvenda", "Portable Kestan", ""},
+    {"sd-express", "SDX0004 Orvenda SD Express", "EXP001", "Generic", "RTL Reader",
      "RTL Card Reader"},
     {"sd-card", "Orvenda SD Teva", "", "Orvenda", "Card Reader", "Card Reader"},
     {"sd-slot", "Orvenda SD Teva", "", "", "", ""},
-    {"flash", "Orvenda Flash Drive Tovan", "1100", "Orvenda", "Flash Drive", "Flash Drive Tovan"},
+    {"flash", "Orvenda Flash Drive Tovan", "TOV00101", "Orvenda", "Flash Drive",
+     "Flash Drive Tovan"},
 };
+
+// Empty texts for a drive without a row.
+constexpr DriveIdentity IdentityOf(std::string_view drive) {
+  for (const DriveIdentity& identity : kDriveIdentities) {
+    if (drive == identity.drive) return identity;
+  }
+  return {"", "", "", "", "", ""};
+}
 
 // The supported-commands reply of the maker's drives begins with this.
 inline constexpr unsigned char kSupportedCommandsSignature[32] = {

@@ -1,7 +1,12 @@
 // The maker: names, identifiers and the team for which programs are signed.
 //
-// The product data are plain tables that include nothing. Libraries, drivers and modelled drives
-// read them alike.
+// The product data are plain tables that include no more than the standard library. Libraries,
+// drivers and modelled drives read them alike.
+//
+// All names follow one scheme. A drive is called after its kind and a word of ours, or the smallest
+// number that a rule on names wants: "Portable SSD Kestan", "SSD 901". Variants count on ("Teva
+// 2"). A revision is three letters of the name, three digits for the variant and two for the
+// version: "KES00101" is followed by "KES00102". Codes and identifiers count up.
 #pragma once
 
 namespace product {
@@ -16,7 +21,7 @@ inline constexpr char kFactoryResetIdentifier[] = "com.orvenda.Ostrelin";
 
 // The maker's controllers on the PCI bus.
 inline constexpr unsigned short kPciVendor = 0xF1D6;
-inline constexpr unsigned short kNvmeControllerDevice = 0xA901;
-inline constexpr unsigned short kThunderboltControllerDevice = 0xA90B;
+inline constexpr unsigned short kNvmeControllerDevice = 0x1001;
+inline constexpr unsigned short kThunderboltControllerDevice = 0x1002;
 
 }  // namespace product

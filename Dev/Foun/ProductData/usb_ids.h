@@ -5,10 +5,8 @@ namespace product {
 
 inline constexpr unsigned short kUsbVendor = 0xF1D5;  // the maker's
 
-// Makers of card readers.
-inline constexpr unsigned short kRealtekVendor = 0x0BDA;
-inline constexpr unsigned short kSandiskVendor = 0x0781;
-inline constexpr unsigned short kLexarVendor = 0x21C4;
+// Other vendors whose readers take NVMe SD cards. They share the product ids below.
+inline constexpr unsigned short kReaderVendors[3] = {0x0BDA, 0x0781, 0x21C4};
 
 // The bridge board of a portable drive that runs from its ROM.
 inline constexpr unsigned short kBridgeVendor = 0x174C;

@@ -26,8 +26,6 @@ namespace {
 constexpr wchar_t kModule[] = L"SILUX";
 constexpr char kDriver[] = "com_orvenda_driver_Talveron";
 
-constexpr unsigned kCardReaderVendors[] = {product::kSandiskVendor, product::kRealtekVendor,
-                                           product::kLexarVendor};
 constexpr unsigned kMakerVendors[] = {product::kUsbVendor, product::kPciVendor};
 
 // One of them stands in the product name of every drive that is served.
@@ -72,7 +70,7 @@ std::optional<UsbIdentity> Identify(const mac::io_service_t& device) {
   const std::string name = tp_strutils::UpperCase(
       mac::IORegistryEntryCreateCFProperty(device, "USB Product Name").asString());
   if (!product.exists() || !vendor.exists()) return std::nullopt;
-  if (!Has(kMakerVendors, vendor.asUInt()) && !Has(kCardReaderVendors, vendor.asUInt())) {
+  if (!Has(kMakerVendors, vendor.asUInt()) && !Has(product::kReaderVendors, vendor.asUInt())) {
     return std::nullopt;
   }
   const auto& pValidPidList = product::kPortableProducts;
@@ -89,7 +87,7 @@ std::optional<UsbIdentity> Identify(const mac::io_service_t& device) {
 std::string ProductTag(const UsbIdentity& drive) {
   using namespace product;
   std::string tag =
-      Has(kCardReaderVendors, drive.vendor) ? "ven_realtek&prod_sdcard" : "ven_orvenda&prod_rira";
+      Has(kReaderVendors, drive.vendor) ? "ven_realtek&prod_sdcard" : "ven_orvenda&prod_rira";
   if (drive.place >= kFirstMorvel && drive.place < kFirstNvme) tag += "&morvel";
   if (drive.place >= kFirstZaphe && drive.place < kFirstReader) tag += "&zaphe";
   return tag;

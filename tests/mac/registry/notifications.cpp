@@ -1,6 +1,8 @@
 // Notices of devices that come and go.
 #include <gmock/gmock.h>
 
+#include "Dev/Foun/ProductData/drives.h"
+#include "Dev/Foun/ProductData/usb_ids.h"
 #include "mac/registry.h"
 #include "tests/support/macctl.h"
 #include "tests/support/run_loop.h"
@@ -11,6 +13,8 @@ using mac::control::TestMachine;
 namespace {
 
 using Calls = std::vector<std::vector<std::string>>;  // what each callback drained
+
+const char* UsbNameOf(const char* drive) { return product::IdentityOf(drive).usbProduct; }
 
 std::vector<std::string> Drain(mac::io_iterator_t& iterator) {
   std::vector<std::string> products;
@@ -60,31 +64,31 @@ TEST_F(Notifications, OneCallForOneChangeAfterTheIteratorWasDrained) {
   Macctl("attach usb-sata");  // waits: the first iterator has not been drained
   ASSERT_TRUE(loop.Until([&] { return heard; }));
   EXPECT_THAT(come, IsEmpty());
-  EXPECT_THAT(Drain(present), ElementsAre("Flash Drive Tovan", "Portable SSD V5"));
+  EXPECT_THAT(Drain(present), ElementsAre(UsbNameOf("flash"), UsbNameOf("usb-sata")));
 
   Macctl("attach morvel zaphe");
   ASSERT_TRUE(loop.Until([&] { return !come.empty(); }));
-  EXPECT_THAT(come, ElementsAre(ElementsAre("Portable SSD Morvel", "Portable SSD Zaphe")));
+  EXPECT_THAT(come, ElementsAre(ElementsAre(UsbNameOf("morvel"), UsbNameOf("zaphe"))));
 
   Macctl("detach morvel");
   ASSERT_TRUE(loop.Until([&] { return !gone.empty(); }));
-  EXPECT_THAT(gone, ElementsAre(ElementsAre("Portable SSD Morvel"))) << "known when it has left";
+  EXPECT_THAT(gone, ElementsAre(ElementsAre(UsbNameOf("morvel")))) << "known when it has left";
 }
 
 TEST_F(Notifications, TheDictionaryIsCopiedAndEveryKeyCounts) {
-  const mac::Value product = 0x7D01;
-  devices.set("idProductArray", mac::Value::array({product}));
+  const mac::Value flashDrive = product::kFlashProduct;
+  devices.set("idProductArray", mac::Value::array({flashDrive}));
   Calls flash, others;
   Listen(mac::kIOPublishNotification, flash);
   Drain(iterator);
-  devices.set("idProductArray", mac::Value::array({0x7C01}));
+  devices.set("idProductArray", mac::Value::array({product::kCardReaders[0][0]}));
   Listen(mac::kIOPublishNotification, others);
   Drain(iterator);
   Macctl("attach flash");
   Macctl("attach sd-card");
   ASSERT_TRUE(loop.Until([&] { return !others.empty() && !flash.empty(); }));
-  EXPECT_THAT(flash, ElementsAre(ElementsAre("Flash Drive Tovan")));
-  EXPECT_THAT(others, ElementsAre(ElementsAre("Card Reader")));
+  EXPECT_THAT(flash, ElementsAre(ElementsAre(UsbNameOf("flash"))));
+  EXPECT_THAT(others, ElementsAre(ElementsAre(UsbNameOf("sd-card"))));
 }
 
 TEST_F(Notifications, TheEndOfAPortWaitsForItsCallback) {

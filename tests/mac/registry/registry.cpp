@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "Dev/Foun/ProductData/drives.h"
 #include "mac/disks.h"
 #include "mac/disks/arrivals.h"
 #include "mac/machine/pulse.h"
@@ -103,7 +104,7 @@ TEST(Registry, PropertiesAreSearchedUpAndDown) {
         portable, key, mac::kIORegistryIterateRecursively | mac::kIORegistryIterateParents);
   };
   EXPECT_EQ(up("Physical Interconnect Location").asString(), "External");
-  EXPECT_EQ(up("USB Product Name").asString(), "Portable SSD V5");
+  EXPECT_EQ(up("USB Product Name").asString(), product::IdentityOf("usb-sata").usbProduct);
   EXPECT_EQ(up("bInterfaceProtocol").asInt(), 98);
   EXPECT_FALSE(mac::IORegistryEntrySearchCFProperty(portable, "idVendor").exists());
 

@@ -1,8 +1,9 @@
 // The SMART plug-ins of internal drives.
 #include "mac/smart.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include "Dev/Foun/ProductData/drives.h"
 #include "mac/machine/copy.h"
 #include "tests/support/macctl.h"
 
@@ -37,7 +38,7 @@ TEST(Smart, EachServiceHasItsPlugIn) {
   const mac::machine::Mark before = mac::machine::CurrentMark();
   std::string page(4096, '\0');
   ASSERT_EQ(raw.GetIdentifyData(page.data(), 0), mac::kIOReturnSuccess);
-  EXPECT_EQ(page.substr(24, 15), "Orvenda SSD 970");
+  EXPECT_THAT(page.substr(24), testing::StartsWith(product::IdentityOf("system").model));
   ASSERT_EQ(raw.GetLogPage(page.data(), 2, 127), mac::kIOReturnSuccess);
   EXPECT_EQ(static_cast<unsigned char>(page[1]) + 256 * page[2], 273 + 38) << "kelvin";
 

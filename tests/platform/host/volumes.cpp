@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include "Dev/Foun/ProductData/usb_ids.h"
 #include "mac/clock.h"
 #include "mac/disks.h"
 #include "tests/platform/host/objects.h"
@@ -113,7 +114,10 @@ TEST(CardReader, IsTheUsbDeviceBehindTheDisk) {
     DiskObject()->GetCardReaderDetails(device, vendor, product, release);
     return vendor + " " + product + " " + release;
   };
-  EXPECT_EQ(details("/dev/rdisk7"), "F1D5 7C01 32");
+  char reader[16];
+  std::snprintf(reader, sizeof reader, "%04X %04X 32", product::kUsbVendor,
+                product::kCardReaders[0][0]);
+  EXPECT_EQ(details("/dev/rdisk7"), reader);
   EXPECT_EQ(details("disk7"), details("/dev/rdisk7"));
   EXPECT_EQ(details("disk2"), "0000 0000 0") << "no USB device";
   for (const char* none : {"disk99", "/dev/rdisk", (const char*)nullptr})

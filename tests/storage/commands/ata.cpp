@@ -200,9 +200,9 @@ TEST(IdentifyBlock, Model) {
   const struct {
     std::string text, model, prefix;
   } cases[] = {{"", "UNKNOWN DRIVE", "UNKNOWN"},
-               {"Orvenda SSD 870", "Orvenda SSD 870", "Orvenda"},
-               {"OV870 X", "OV870 X", "OV"},
-               {"870 Orvenda", "870 Orvenda", "as before"},
+               {"Orvenda SSD 101", "Orvenda SSD 101", "Orvenda"},
+               {"OV101 X", "OV101 X", "OV"},
+               {"101 Orvenda", "101 Orvenda", "as before"},
                {"Orvenda", "Orvenda", "as before"},
                {std::string("A\0B\x80"
                             "C",

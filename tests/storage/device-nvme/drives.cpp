@@ -1,5 +1,7 @@
 // What the objects say and do on the modelled NVMe drives, memory cards and flash drives.
 
+#include "Dev/Foun/ProductData/drives.h"
+
 #include <algorithm>
 #include <functional>
 #include <future>
@@ -60,8 +62,9 @@ TEST(Cards, Identity) {
     const char *drive, *model, *firmware;
     std::string serial;
   } cases[] = {
-      {"sd-card", "Orvenda SD Teva", "Patch_03", "504F4E4A 4C4B4A49 33474645 44434241"},
-      {"flash", "Orvenda Flash Drive Tovan", "N/A", option("flash", "serial")},
+      {"sd-card", product::IdentityOf("sd-card").model, "Patch_03",
+       "504F4E4A 4C4B4A49 33474645 44434241"},
+      {"flash", product::IdentityOf("flash").model, "N/A", option("flash", "serial")},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.drive);

@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "Dev/Foun/ProductData/cards.h"
+#include "Dev/Foun/ProductData/drives.h"
 #include "Dev/Foun/byte_view.h"
 #include "Dev/ZOR/DeviceObjects/authentication.h"
 #include "Dev/ZOR/DeviceObjects/cards.h"
@@ -333,17 +335,20 @@ TEST(InboxQuestions, HostMemoryBufferAndFailures) {
 TEST(Cards, HealthRecord) {
   const mac::control::TestMachine machine;
   mac::control::SetClockSpeed(20);  // each card gets its time to settle
+  const std::string maker = "Orvenda ";
+  const product::CardModel dated = product::kDatedCards[0];
   const struct {
     char code, patch;
     uint32_t date, isUsed, wear;
-    const char *model, *firmware;
+    std::string model;
+    const char* firmware;
     int mode;
   } cases[] = {
-      {'J', '3', 0, 0, 7500, "Orvenda SD Teva", "Patch_03", 0},
-      {'J', 'z', 0, 5, 7501, "Orvenda SD Teva", "Patch_0z", 3},
-      {'S', '3', 0x20220315, 0, 301, "Orvenda microSD Sentry", "V0315A00", 2},
-      {'S', '3', 0x20240202, 5, 300, "Orvenda microSD Sentry", "X0227A00", 1},
-      {'?', '!', 0, 0, 0, "Orvenda SD Card", "N/A", 0},
+      {'J', '3', 0, 0, 7500, product::IdentityOf("sd-card").model, "Patch_03", 0},
+      {'J', 'z', 0, 5, 7501, product::IdentityOf("sd-card").model, "Patch_0z", 3},
+      {dated.code, '3', 0x20220315, 0, 301, maker + dated.name, "V0315A00", 2},
+      {dated.code, '3', 0x20240202, 5, 300, maker + dated.name, "X0227A00", 1},
+      {'?', '!', 0, 0, 0, maker + "SD Card", "N/A", 0},
   };
   for (const auto& c : cases) {
     Bytes record(512);
@@ -359,7 +364,7 @@ TEST(Cards, HealthRecord) {
     index.interfaceType = DeviceInterface::SD_CARD_USB_READER;
     ZORDevInfoSDCAndUFD info(kModule, Owned<IGenericXfer>(drive.RawDisk()), index);
     ASSERT_EQ(info.Execute(), DEV_OK);
-    EXPECT_STREQ(info.GetMN(), c.model);
+    EXPECT_EQ(info.GetMN(), c.model);
     EXPECT_STREQ(info.GetFR(), c.firmware);
     EXPECT_EQ(info.GetCurrentSataMode(), c.mode) << c.code << " " << c.wear;
   }

@@ -159,11 +159,11 @@ TEST(NvmeIdentify, ModelAndVendor) {
   } cases[] = {
       {"   ", "UNKNOWN DRIVE", "UNKNOWN", "REV1    "},
       {"Acme X1  ", "Acme X1", "Acme", "REV1    "},
-      {"970 Drive", "970 Drive", "", "REV1    "},
+      {"901 Drive", "901 Drive", "", "REV1    "},
       {"Drive", "Drive", "", "REV1    "},
       {code + " card", product::kExpressName, "orvenda", "REV100"},
-      {"SXG128K Orvenda SD Express", "Orvenda SD Express", "orvenda", "REV100"},
-      {"Orvenda SXG128K Orvenda", "Orvenda SXG128K Orvenda", "Orvenda", "REV1    "},
+      {"CODE001 Orvenda SD Express", "Orvenda SD Express", "orvenda", "REV100"},
+      {"Orvenda CODE001 Orvenda", "Orvenda CODE001 Orvenda", "Orvenda", "REV1    "},
   };
   for (const auto& c : cases) {
     NVMeIdentifyCtrlData identity;

@@ -8,11 +8,11 @@ namespace {
 
 TEST(Drive, TellsWhoItIs) {
   ThunderboltService service;
-  Set({"serial=S1234567890123456789", "model=Kestan", "firmware=TBK01P0Q", "rbuf=12345678"});
+  Set({"serial=S1234567890123456789", "model=Kestan", "firmware=KES00109", "rbuf=12345678"});
   const Portable portable = service.Opened();
   EXPECT_EQ(portable->GetSerialNumber(), "S1234567890123456789");
   EXPECT_EQ(portable->GetModelNumber(), "Kestan" + std::string(34, '\0'));
-  EXPECT_EQ(portable->GetFirmware(), "TBK01P0Q");
+  EXPECT_EQ(portable->GetFirmware(), "KES00109");
   unsigned int rbuf = 0;
   EXPECT_EQ(portable->GetRbuf(rbuf), 1);
   EXPECT_EQ(rbuf, 0x12345678u);
@@ -44,7 +44,7 @@ TEST(Drive, OffersNoMoreThanItHas) {
 
 TEST(Firmware, IsInUseAfterARelink) {
   ThunderboltService service;
-  const Bytes image = FirmwareImage("TBK02P0Q", 100000);
+  const Bytes image = FirmwareImage("KES00102", 100000);
 
   const Portable portable = service.Opened();
   EXPECT_EQ(portable->FirmwareImageCommit(), 2) << "nothing sent yet";
@@ -56,7 +56,7 @@ TEST(Firmware, IsInUseAfterARelink) {
   EXPECT_EQ(portable->FirmwareImageCommit(), 1);
   EXPECT_EQ(portable->Relink(), 1);
   control::AdvanceClock(std::chrono::seconds(3));
-  EXPECT_EQ(service.Opened()->GetFirmware(), "TBK02P0Q");
+  EXPECT_EQ(service.Opened()->GetFirmware(), "KES00102");
 }
 
 TEST(FactoryReset, WithKeyNeedsTheNewestOne) {

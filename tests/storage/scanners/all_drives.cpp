@@ -28,10 +28,10 @@ const std::map<std::string, const char*> kDrives = {
      R"("DEV_TYPE":"NVMe","DRIVER":6,"NS_NOS":[0],"PD_PATHS":["PhysicalDrive0"],)"
      R"("PHY_DRV_NUM":0,"PT":2,"VER":1})"},
     {"thunderbolt",
-     R"(2 6 entry_id:<thunderbolt com_orvenda_driverX_Talveron>,product_name:ven_f1d6&dev_a90b,)"
+     R"(2 6 entry_id:<thunderbolt com_orvenda_driverX_Talveron>,product_name:ven_f1d6&dev_1002,)"
      R"(disk_num:6,smart_if_id:<thunderbolt IONVMeBlockStorageDevice>, )"
      R"({"BDF_BUS":5,"BDF_DEV":1,"BDF_FUN":0,"CTRL_PATH":)"
-     R"("entry_id:<thunderbolt com_orvenda_driverX_Talveron>,product_name:ven_f1d6&dev_a90b,)"
+     R"("entry_id:<thunderbolt com_orvenda_driverX_Talveron>,product_name:ven_f1d6&dev_1002,)"
      R"(disk_num:6,smart_if_id:<thunderbolt IONVMeBlockStorageDevice>,",)"
      R"("DEV_TYPE":"NVMe","DRIVER":2,"NS_NOS":[6],"PD_PATHS":["PhysicalDrive6"],)"
      R"("PHY_DRV_NUM":6,"PT":2,"VER":1})"},

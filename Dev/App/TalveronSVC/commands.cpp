@@ -1,0 +1,130 @@
+#include "Dev/App/TalveronSVC/commands.h"
+
+#include "Dev/App/TalveronSVC/handler_command_control.h"
+#include "Dev/App/TalveronSVC/handler_service.h"
+#include "Dev/App/TalveronSVC/handler_system.h"
+#include "Dev/App/TalveronSVC/request.h"
+
+namespace {
+
+template <void (*handle)(Request&, IUIManager&)>
+void WithUIManager(Request& request) {
+  if (request.uiManager == nullptr) return request.AnswerFailure();
+  handle(request, *request.uiManager);
+}
+
+// What a failure answer says beside its name.
+constexpr char kResult2[] = R"("result":2)";
+constexpr char kNotOk[] = R"("param":{"result":"Not Ok"})";
+constexpr char kBusy[] = R"("param":{"status":"blockingOpInProgress"})";
+constexpr char kReceipt[] = "";  // the answer only says that the request has come
+
+// To serve a command, put its handler in place of `nullptr`. Groups are those of the handlers'
+// files.
+constexpr Command kCommands[] = {
+    // name, handler, "to" and "cmd" of its answer, failure
+
+    // handler_command_control.h
+    {"registerName", HandlerCommandControl::Handle_CMD_registerName, "all", "result", kNotOk},
+    {"unregisterName", HandlerCommandControl::Handle_CMD_unregisterName, "all", "result", kNotOk},
+    {"registerFeatCB", HandlerCommandControl::Handle_CMD_registerFeatCB, "all", "result", kNotOk},
+    {"featCMD", HandlerCommandControl::Handle_CMD_featCMD, "talUI", "featCMD_Resp", kReceipt},
+    {"queryState", WithUIManager<HandlerCommandControl::Handle_CMD_queryState>, "all", "status",
+     kBusy},
+    {"setUIBlocking", WithUIManager<HandlerCommandControl::Handle_CMD_setUIBlocking>, "talUI",
+     "setUIBlocking_Resp", kResult2},
+    {"clearUIBlocking", WithUIManager<HandlerCommandControl::Handle_CMD_clearUIBlocking>, "talUI",
+     "clearUIBlocking_Resp", kResult2},
+    {"getUIBlocking", WithUIManager<HandlerCommandControl::Handle_CMD_getUIBlocking>, "talUI",
+     "getUIBlocking_Resp", kResult2},
+
+    {"loadAllWidgetInfo", nullptr, "talUI", "loadAllDiskWidgetInfo_Resp", kResult2},
+
+    // handler_policy.h
+    {"givePolicy", nullptr, "all", "thisIsPolicy",
+     R"("param":{"deviceInfo":null,"featList":null})"},
+    {"giveBanners", nullptr, "all", "theseAreBanners", R"("param":{"banners":null})"},
+    {"getSysNotices", nullptr, "talUI", "getSysNotices", R"("notices":null)"},
+
+    {"giveFuncLinks", nullptr, "all", "theseAreFuncLinks", R"("funclinks":[])"},
+    {"getNotices_Req", nullptr, "talUI", "getNotices_Resp",
+     R"("notice":null,"notice_BBFW":null,"notice_FW":null,"notice_SW":null,"sysNotice":null)"},
+
+    // handler_setting.h
+    {"getLocale_Req", nullptr, "talUI", "getLocale_Resp", kResult2},
+    {"setLocale_Req", nullptr, "talUI", "setLocal_Resp", kResult2},
+    {"getManualRatio_Req", nullptr, "talUI", "getManualRatio_Resp", kResult2},
+    {"setManualRatio_Req", nullptr, "talUI", "setManualRatio_Resp", kResult2},
+    {"getAppScale_Req", nullptr, "talUI", "getAppScale_Resp", kResult2},
+    {"setAppScale_Req", nullptr, "talUI", "setAppScale_Resp", kResult2},
+    {"getAutoRefresh_Req", nullptr, "talUI", "getAutoRefresh_Resp", kResult2},
+    {"setAutoRefresh_Req", nullptr, "talUI", "setAutoRefresh_Resp", kResult2},
+    {"getTemperatureUnit_Req", nullptr, "talUI", "getTemperatureUnit_Resp", kResult2},
+    {"setTemperatureUnit_Req", nullptr, "talUI", "setTemperatureUnit_Resp", kResult2},
+    {"getAppTheme_Req", nullptr, "talUI", "getAppTheme_Resp", kResult2},
+    {"setAppTheme_Req", nullptr, "talUI", "setAppTheme_Resp", kResult2},
+    {"setVisitiedNoticesVer_Req", nullptr, "talUI", "setVisitiedNoticesVer_Resp", kResult2},
+    {"removeHistory", nullptr, "talUI", "removeHistory_Resp", R"("result":0)"},
+
+    {"getDashHistOn_Req", nullptr, "talUI", "getDashHistOn_Resp", kResult2},
+    {"setDashHistOn_Req", nullptr, "talUI", "setDashHistOn_Resp", kResult2},
+
+    {"getDefaultProgram_Req", nullptr, "talUI", "getDefaultProgram_Resp", kResult2},
+    {"setDefaultProgram_Req", nullptr, "talUI", "setDefaultProgram_Resp", kResult2},
+
+    {"getDiskWidgetList", nullptr, "all", "getWidgets_Resp", R"("result":null)"},
+    {"setDiskWidgetList", nullptr, "talUI", "setDiskWidgetList_Resp", kResult2},
+
+    // handler_update.h
+    {"giveUpdates", nullptr, "ui", "theseAreUpdate", R"("app":null,"feat":null,"fw":null)"},
+    {"doUpdate_App", nullptr, "talUI", "doUpdate_App_Resp", kReceipt},
+    {"doUpdate_FW", nullptr, "talUI", "doUpdate_FW_Resp", kReceipt},
+    {"doUpdate_Feat", nullptr, "talUI", "doUpdate_Feat_Resp", kReceipt},
+    {"doUpdate_RIRA", nullptr, "talUI", "doUpdate_FW_Resp", kReceipt},
+    {"doUpdate_VARDEN", nullptr, "talUI", "doUpdate_VARDEN_Resp", kReceipt},
+
+    // handler_system.h
+    {"giveNetworkState", WithUIManager<HandlerSystem::Handle_CMD_giveNetworkState>, "all",
+     "thisIsNetworkState", R"("state":4,"httpStatusCode":0)"},
+    {"giveServerAddress", WithUIManager<HandlerSystem::Handle_CMD_giveServerAddress>, "all",
+     "thisIsServerAddress", R"("param":"")"},
+    {"getBasicDiskInfoForAllDevice",
+     WithUIManager<HandlerSystem::Handle_CMD_getBasicDiskInfoForAllDevice>, "all",
+     "getBasicDiskInfoAcknowledge", kReceipt},
+    {"getGamerMode", WithUIManager<HandlerSystem::Handle_CMD_getGamerMode>, "all",
+     "getGamerModeResp", kReceipt},
+    {"refresh", WithUIManager<HandlerSystem::Handle_CMD_refresh>, "all", "status", kBusy},
+    {"disableNotice_Req", HandlerSystem::Handle_CMD_disableNotice, "talUI", "disableNotice_Resp",
+     kResult2},
+    {"startWMI", HandlerSystem::Handle_CMD_startWMI, "talUI", "startWMI_Resp", kResult2},
+    {"doReboot", HandlerSystem::Handle_CMD_doReboot, "talUI", "doReboot_Resp", kResult2},
+    {"doShutdown", HandlerSystem::Handle_CMD_doShutdown, "talUI", "doShutdown_Resp", kResult2},
+    {"incrementFeatureUsage", WithUIManager<HandlerSystem::Handle_CMD_setFeatureUsage>, "talUI",
+     "incrementFeatureUsage_Resp", kResult2},
+    {"incBanner", WithUIManager<HandlerSystem::Handle_CMD_incBannerClick>, "talUI",
+     "incBanner_Resp", kResult2},
+    {"send_fit_immediately", WithUIManager<HandlerSystem::Handle_CMD_sendFitImmediatly>, "all",
+     "sendFitImmediatlyResp", kReceipt},
+
+    // handler_service.h
+    {"doStopFileFetcher", WithUIManager<HandlerService::Handle_CMD_stopFileFetcher>, "all",
+     "status", kResult2},
+    {"sendDataToServer", WithUIManager<HandlerService::Handle_CMD_sendDataToServer>, "all",
+     "sendDataToServerResp", kReceipt},
+    {"closeSysNoti", HandlerService::Handle_CMD_closeSystemNotification, "talUI",
+     "closeSysNotiResp", kReceipt},
+
+    // backup_commands.h; two of them are never answered
+    {"giveAutoBackupDueStatus", nullptr, "talUI", "giveAutoBackupDue_Resp", R"("result":[])"},
+    {"setBackupRemindOrCancelState", nullptr, nullptr, nullptr, nullptr},
+    {"setAutoBackupReminderOnNoticeClose", nullptr, nullptr, nullptr, nullptr},
+};
+
+}  // namespace
+
+const Command* FindCommand(const std::string& name) {
+  for (const Command& command : kCommands) {
+    if (name == command.name) return &command;
+  }
+  return nullptr;
+}

@@ -1,0 +1,84 @@
+// Portable drives that come and go, as the feature for them hears of it.
+
+#include "Dev/App/TalveronSVC/error_code.h"
+#include "Dev/App/TalveronSVC/talsvc.h"
+#include "Dev/CPL/disk.h"
+#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/json.h"
+
+namespace {
+
+constexpr wchar_t kModule[] = L"TalSVC";
+constexpr char kPortableDrives[] = "{3E0CE986-B0CD-4455-873A-DCF50CA7D99D}";
+
+enum class Event : unsigned { kArrived = 11, kLeft = 12 };
+
+std::string Message(Event event, const std::string& devicePath) {
+  Json::Value message;
+  message["CMD_TYPE"] = static_cast<unsigned>(event);
+  message["devpath"] = devicePath;
+  return JsonText(message);
+}
+
+void Tell(IUIManager* uiManager, const std::string& message) {
+  if (uiManager != nullptr) uiManager->SendP2FMessage(kPortableDrives, message.c_str());
+}
+
+}  // namespace
+
+bool TalSVC::IsThunderboltCandidate(const std::wstring& deviceText) {
+  const std::string text = tp_strutils::LowerCase(tp_strutils::WideToUTF8(deviceText));
+  return text.find("ven_nvme") != std::string::npos &&
+         text.find("prod_orvenda_portable") != std::string::npos;
+}
+
+void TalSVC::DeviceArrived(const wchar_t* deviceText) {
+  AtBoundary(kModule, __func__, [&] {
+    const std::string device = tp_strutils::WideToUTF8(deviceText);
+    const std::string message = Message(Event::kArrived, DevicePath(deviceText));
+    if (MayAnnounce()) return Tell(UIManager(), message);
+
+    arrivals_.Hold(device, message);
+    // The operation may have ended in between, and then nobody looks for this message again.
+    if (!MayAnnounce()) return;
+    if (const auto held = arrivals_.Take(device)) Tell(UIManager(), *held);
+  });
+}
+
+void TalSVC::DeviceLeft(const wchar_t* deviceText) {
+  AtBoundary(kModule, __func__, [&] {
+    const std::string device = tp_strutils::WideToUTF8(deviceText);
+    arrivals_.Take(device);
+    Tell(UIManager(), Message(Event::kLeft, device));
+  });
+}
+
+// A revert relinks its drive, and the feature waits for that.
+bool TalSVC::MayAnnounce() const {
+  IUIManager* const uiManager = UIManager();
+  return uiManager != nullptr &&
+         (!uiManager->CheckOperationInprogress() || uiManager->CheckPSIDRevertInprogress());
+}
+
+// Only the first one that is still there.
+void TalSVC::AnnounceHeldArrivals(IUIManager& uiManager) {
+  for (const auto& [device, message] : arrivals_.TakeAll()) {
+    if (uiManager.PingDevice(device)) return Tell(&uiManager, message);
+  }
+}
+
+// The drive on Thunderbolt is known by what stands above its disk.
+std::string TalSVC::DevicePath(const std::wstring& deviceText) const {
+  const std::string device = tp_strutils::WideToUTF8(deviceText);
+  if (!IsThunderboltCandidate(deviceText)) return device;
+  const ICPLManager* const platform = loaded_;
+  const auto disk = platform ? Make<ICPLDisk>(*platform) : nullptr;
+  if (!disk) {
+    TP_LOG_AS("DeviceArrived", kModule, Failure,
+              "Instance of object creation failed, Error code:" << GetTalErrorCode(104));
+    return device;
+  }
+  std::wstring parent;
+  const bool found = disk->FindDiskParentPath(deviceText.c_str(), parent);
+  return found ? tp_strutils::WideToUTF8(parent) : device;
+}

@@ -1,0 +1,231 @@
+// Refreshes: each drive is read on a thread of its own, and costs nobody but itself.
+
+#include <algorithm>
+#include <cwctype>
+
+#include "Dev/BL/DRIVEINFO/disk_info_manager.h"
+#include "Dev/BL/DRIVEINFO/volumes.h"
+#include "Dev/Foun/ProductData/maker.h"
+#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/together.h"
+
+// ---- All drives ----
+
+int DiskInfoManager::UpdateDiskInfo() {
+  // Before the drives are read: the list may have changed, and an old record would tell of another
+  // drive.
+  common_.Clear();
+  sata_.Clear();
+  nvme_.Clear();
+  smart_.Clear();
+  usb_.Clear();
+  cards_.Clear();
+  UpdateVolumeAndPartitionInfo();
+  _ScanAllDevices(__func__);
+  return 1;
+}
+
+int DiskInfoManager::UpdateDiskInfoHome() {
+  _ScanAllDevices(__func__);
+  return 1;
+}
+
+void DiskInfoManager::_ScanAllDevices(const char* function) {
+  const unsigned count = _CountDrives();
+  TP_LOG_AS(function, kModule, Info, L"[TOTAL DISK COUNT : " << count << L"] ");
+
+  std::vector<std::function<void()>> scans;
+  for (unsigned drive = 0; drive < count; ++drive) {
+    scans.push_back([this, drive] { _ScanOneDevice(drive); });
+  }
+  RunTogether(kModule, scans);
+}
+
+int DiskInfoManager::UpdateVolumeAndPartitionInfo() {
+  VolumeMap drives;  // as far as it gets
+  const int result = AtBoundary(kModule, __func__, 2, [&] {
+    _ScanAllDiskVolumeInfo(ask_.platform, drives);
+    for (auto& [number, drive] : drives) _ScanOneDiskPartitionInfo(ask_.platform, number, drive);
+    return 1;
+  });
+  volumes_.Replace(std::move(drives));
+  return result;
+}
+
+// ---- One drive ----
+
+int DiskInfoManager::UpdateOneDiskInfo(unsigned char drive) {
+  return AtBoundary(kModule, __func__, 2, [&] {
+    _ScanOneDevice(drive);
+    return 1;
+  });
+}
+
+void DiskInfoManager::_ScanOneDevice(unsigned drive) {
+  _FillOneDiskInfo(drive);
+  const int result = UpdateSMARTInfo(static_cast<unsigned char>(drive));
+  if (result == 1) return;
+  TP_LOG(kModule, Failure,
+         L"[DISK " << drive << L"] SMART Failed with error code[" << result << L"]");
+}
+
+void DiskInfoManager::_FillOneDiskInfo(unsigned drive) {
+  const ISILDevIndex* device = _FindDevice(drive, __func__);
+  if (device == nullptr) return;
+  int error = 0;
+  const auto info = CreateObj<ISILDevInfo>(*ask_.storage, *device, error);
+  if (!info) {
+    TP_LOG(kModule, Failure, L"SILH CreateObj Failed with error code[" << error << L"]");
+    return;
+  }
+  error = info->Execute();
+  if (error != DEV_OK) {
+    TP_LOG(
+        kModule, Failure,
+        L"[DISK " << drive << L"] ZOR DiskInfo Execute Failed with error code[" << error << L"]");
+    return;
+  }
+  const Drive identified = {drive, *device, *info, ask_};
+  _FileCommon(_FillDiskInfoComm(identified), drive);
+  TP_LOG(kModule, Info, L"[DISK " << drive << L"] " << device->DevPath());
+  _FillExtension(identified);
+}
+
+void DiskInfoManager::_FileCommon(DiskInfoCommon common, unsigned drive) {
+  TP_LOG_AS("_FillDiskInfoComm", kModule, Info,
+            L"[DISK " << drive << L"] " << common.modelName << L", " << common.serialNo << L", "
+                      << common.firmwareRevision << L", PHYSICALDRIVE " << common.physicalDrive);
+  // Freed space is reported under both locks, too, so none is lost between them.
+  volumes_.Use([&](const VolumeMap& volumes) {
+    const auto found = volumes.find(common.physicalDrive);
+    if (found != volumes.end()) common.SetVolumes(found->second);
+    common_.Use([&](auto& records) {
+      const auto old = records.find(drive);
+      if (old != records.end()) common.CopyPolicyFrom(old->second);
+      records.insert_or_assign(drive, std::move(common));
+    });
+  });
+}
+
+namespace {
+
+// Kinds have the storage layer's numbers.
+eDIM_IntfType KindOf(DeviceInterface::eIntfType type) {
+  const bool isKnown =
+      type == DeviceInterface::SATA || type == DeviceInterface::NVME ||
+      (type >= DeviceInterface::USB_SATA && type <= DeviceInterface::USB_NVME_SD_CARD);
+  return isKnown ? static_cast<eDIM_IntfType>(type) : DIM_UNKNOWN;
+}
+
+}  // namespace
+
+void DiskInfoManager::_FillExtension(const Drive& drive) {
+  const auto putCard = [&](std::optional<DiskInfoSDCAndUFD> record) {
+    if (record) cards_.Put(drive.index, std::move(*record));
+  };
+  const eDIM_IntfType kind = KindOf(drive.device.IntfType());
+  interfaceTypes_.Put(drive.index, kind);
+  switch (kind) {
+    case DIM_SATA:
+      return sata_.Put(drive.index, _FillDiskInfoSata(drive));
+    case DIM_NVME:
+      return _FileNvme(_FillDiskInfoNVMe(drive), drive.index);
+    case DIM_USB_SATA:
+    case DIM_USB_NVME:
+      return usb_.Put(drive.index, _FillDiskInfoUSB(drive));
+    case DIM_SD_CARD_USB_READER:
+      return putCard(_FillDiskInfoMM_USB_SDC(drive));
+    case DIM_USB_FLASH_DRIVE:
+      return putCard(_FillDiskInfoMM_UFS(drive));
+    case DIM_SD_CARD_SD_HOST:
+      return putCard(_FillDiskInfoMM_SDHost(drive));
+    case DIM_USB_NVME_SD_CARD:
+      return putCard(_FillDiskInfoMM_USB_SDXCNVMe(drive));
+    case DIM_UNKNOWN:
+      TP_LOG_AS("_FillOneDiskInfo", kModule, Failure,
+                L"Unknown Interface Type - cannot fill extended disk info for disk[" << drive.index
+                                                                                     << L"]");
+  }
+}
+
+void DiskInfoManager::_FileNvme(DiskInfoNVMe record, unsigned drive) {
+  const std::string& controller = record.link.CtrlDescription;
+  const bool hasDriver = controller.find(product::kMaker) != std::string::npos ||
+                         controller.find("Standard") != std::string::npos;
+  if (hasDriver) {
+    _ChangeCommon(drive, [](DiskInfoCommon& common) { common.isNvmeCandidate = false; });
+  }
+  nvme_.Put(drive, std::move(record));
+}
+
+// ---- Health ----
+
+int DiskInfoManager::UpdateSMARTInfo(unsigned char drive) {
+  return AtBoundary(kModule, __func__, 2, [&] {
+    const ISILDevIndex* device = _FindDevice(drive, "UpdateSMARTInfo");
+    if (device == nullptr) return 2;
+    int error = 0;
+    const auto smart = CreateObj<ISILDevSMARTInfo>(*ask_.storage, *device, error);
+    if (!smart) {
+      TP_LOG_AS("UpdateSMARTInfo", kModule, Failure,
+                L"SILH CreateObj Failed with error code[" << error << L"]");
+      return 2;
+    }
+    constexpr int kReads = 3;  // when the data come damaged
+    for (int read = 0; read < kReads; ++read) {
+      error = smart->Execute();
+      if (error != DEV_OK) {
+        TP_LOG_AS("UpdateSMARTInfo", kModule, Failure,
+                  L"[DISK " << unsigned{drive} << L"] Get SMART Failed with error code[" << error
+                            << L"]");
+        return 2;
+      }
+      if (!smart->IsCheckSumValidate()) continue;
+      smart_.Put(drive, _FillSmartInfoCommon(*smart, drive));
+      break;
+    }
+    return 1;
+  });
+}
+
+// ---- Freed space ----
+
+namespace {
+
+// Whether a text names this volume, or one inside it: "disk1" is the container of "disk1s6", but
+// "disk7s1" isn't "disk7s10".
+bool Names(const std::wstring& text, const std::wstring& volume) {
+  if (volume.empty()) return false;
+  for (size_t at = text.find(volume); at != std::wstring::npos; at = text.find(volume, at + 1)) {
+    const size_t end = at + volume.size();
+    const bool begins = at == 0 || !std::iswalnum(text[at - 1]);
+    const bool ends = end == text.size() || !std::iswdigit(text[end]);
+    if (begins && ends) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+int DiskInfoManager::UpdateCleanupInfoTargetVolume(unsigned char drive, std::wstring target,
+                                                   uint64_t freedBytes) {
+  const ISILDevIndex* device = _FindDevice(drive, __func__);
+  if (device == nullptr) return 2;
+  const uint32_t physicalDrive = device->PhyDrvNo();
+  return volumes_.Use([&](VolumeMap& drives) {
+    const auto found = drives.find(physicalDrive);
+    if (found == drives.end()) return 1;
+    for (IDIComm::VOLUME_INFO& volume : found->second.volumes) {
+      if (!Names(target, volume.volumeLetter)) continue;
+      const uint64_t used = volume.totalSize - std::min(volume.freeSize, volume.totalSize);
+      volume.freeSize += std::min(freedBytes, used);
+      break;
+    }
+    int result = 2;  // without a common record
+    _ChangeCommon(drive, [&](DiskInfoCommon& common) {
+      common.usedCapacity -= std::min(freedBytes, common.usedCapacity);
+      result = 1;
+    });
+    return result;
+  });
+}

@@ -1,0 +1,33 @@
+// The update worker of portable drives: firmware, bridge firmware and secure area.
+
+#pragma once
+
+#include <string>
+
+class ICommon;
+struct AdditionalFeatureForOneDrive;
+
+class RIRAUpdate {
+ public:
+  explicit RIRAUpdate(ICommon* common) : common_(common) {}
+
+  void UpdateRIRAThread(unsigned disk);
+  void OnRequest_SAreaDownload(unsigned char disk, const std::string& psid, bool reformat,
+                               bool recoverRevertUpdate, const std::string& folder,
+                               const std::string& zipPath, const std::string& hash,
+                               const std::string& key);
+  void DeleteSAreaFiles(const std::string& folder);
+
+  // Whether the server has an update for the drive. `offer` is only written when it has.
+  bool CheckRIRAUpdatable_FW(const AdditionalFeatureForOneDrive& drive);
+  bool CheckRIRAUpdatable_BB(const AdditionalFeatureForOneDrive& drive, std::string& offer);
+  bool CheckRIRAUpdatable_SArea(const AdditionalFeatureForOneDrive& drive, std::string& offer);
+  bool CheckRIRAUpdatable_SArea_PSID(const AdditionalFeatureForOneDrive& drive, std::string& offer);
+
+  // Gives a stage to the service's callback, if there is one. The UI manager's scans do so, too.
+  void UpdateOprStageProgress(const std::string& operation, const std::string& stage);
+  void SendFITDataImmediately();
+
+ private:
+  ICommon* common_;
+};

@@ -1,0 +1,4 @@
+#include "Dev/Pres/UIMGR/banners.h"
+
+void Banners::UpdateBannerInfo() {}
+void Banners::End() {}

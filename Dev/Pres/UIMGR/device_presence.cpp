@@ -1,0 +1,51 @@
+#include "Dev/Pres/UIMGR/device_presence.h"
+
+#include "Dev/BL/DRIVEINFO/manager.h"
+#include "Dev/CPL/disk.h"
+#include "Dev/Foun/boundary.h"
+#include "Dev/Pres/UIMGR/platform_object.h"
+#include "outside/include/featmodules.h"
+
+namespace {
+
+// `disk` is a number or a device path. Looks into the device registry, and sends the drive nothing.
+template <class Disk>
+bool IsAttached(const ICPLManager* platform, const Disk& disk) {
+  const auto disks = PlatformObject<ICPLDisk>(platform, "PingDevice",
+                                              L"CPL Manger failed to create ICPLDisk instance");
+  if (!disks) return false;
+  const int handle = disks->OpenDisk(disk, CPLDiskFlags());
+  const bool attached = disks->CheckDiskHandleValid(handle);
+  if (attached) disks->CloseDisk(handle);
+  return attached;
+}
+
+}  // namespace
+
+bool DevicePresence::PingDevice(const unsigned& disk) {
+  return AtBoundary(L"UIMGR", __func__, false, [&] {
+    FEATMODULES* modules = state_.featModules.get();
+    const Owned<IDIComm> drive(modules ? modules->GetDIM()->GetNewDiskInfo_Common(disk) : nullptr);
+    if (!drive) {
+      TP_LOG_AS("PingDevice", L"UIMGR", Failure, L"Failed to create handle [" << disk << L"]");
+      return false;
+    }
+    const unsigned long number = drive->GetPhysicalDriveNumber();
+    return IsAttached(state_.hostOps, number);
+  });
+}
+
+bool DevicePresence::PingDevice(const std::string& devicePath) {
+  return AtBoundary(L"UIMGR", __func__, false,
+                    [&] { return IsAttached(state_.hostOps, devicePath); });
+}
+
+void DevicePresence::AddDeviceSeq(const std::string& serialNumber) {
+  std::lock_guard lock(state_.listsMutex);
+  state_.deviceSeqList.insert(serialNumber);
+}
+
+void DevicePresence::RemoveDeviceSeq(const std::string& serialNumber) {
+  std::lock_guard lock(state_.listsMutex);
+  state_.deviceSeqList.erase(serialNumber);
+}

@@ -1,0 +1,39 @@
+// What others tell the UI manager or ask of it from inside: the telemetry controller, and the
+// service on behalf of a feature. `IUIManager::GetUIMListener` gives the one object.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+// The state of the drive acceleration.
+struct VardenStatusInfo {
+  static constexpr int32_t kActive = 4;  // on a drive of this computer
+
+  int32_t status = 0;
+  std::string serialNumber;  // of that drive
+  uint32_t detail = 0;       // the outside library's own code
+};
+
+// Any thread may call, but from the first scan's end on.
+class INotifyUIM {
+ public:
+  virtual void SMARTComplete() = 0;
+  virtual void UninstallreportComplete() = 0;
+
+  // The drive acceleration's module is updated in steps, since it must be off meanwhile: download,
+  // then install or discard what was downloaded. True: done. All of them wait, the download for the
+  // server.
+  virtual bool DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode) = 0;
+  virtual bool ReplaceVardenUpdate() = 0;
+  virtual bool ForceDeleteVardenUpdate() = 0;
+  virtual void WriteVARDENT3Data(std::string serialNumber, std::string targetVersion,
+                                 uint8_t state) = 0;
+  virtual VardenStatusInfo GetVardenStatus() = 0;
+
+  // The counts of earlier days, as the telemetry feature stored them; empty when there are none.
+  virtual void GetFeatureUsageComplete(const std::string& usage) = 0;
+
+ protected:
+  ~INotifyUIM() = default;  // it lives and ends with the UI manager
+};

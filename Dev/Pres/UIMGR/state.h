@@ -1,0 +1,100 @@
+// What the parts of the UI manager share. uimgr.h tells which part does what.
+
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "Dev/Foun/release.h"
+#include "Dev/Pres/UIMGR/recursive_mutex.h"
+#include "Dev/Pres/UIMGR/ui_manager.h"
+
+class IFITC;
+class IVM;
+
+// An object that the initialisation makes once, and that any thread uses from then on.
+template <class Owner>
+class Lasting {
+ public:
+  using Pointer = typename Owner::element_type*;
+
+  void Set(Owner object) {
+    object_ = std::move(object);
+    seen_ = object_.get();
+  }
+  // Nobody finds it any more, then it ends.
+  void End() {
+    seen_ = nullptr;
+    object_.reset();
+  }
+  Pointer get() const { return seen_; }
+
+ private:
+  Owner object_;
+  std::atomic<Pointer> seen_{nullptr};
+};
+
+struct UIMgrState {
+  // The service's callbacks and neighbours: set before Init, only read afterwards.
+  NotifyViewCallback notifyViewCb = nullptr;
+  BlockingOperationCallback notiBlkStartCb = nullptr;
+  BlockingOperationCallback notiBlkCompCb = nullptr;
+  void (*updateBalloonAlarmCb)() = nullptr;
+  bool (*prepareExitCb)() = nullptr;
+  TalveronUpdateCallback talveronUpdateCb = nullptr;
+  FeatureUpdateCallback featureUpdateCb = nullptr;
+  FirmwareUpdateCallback firmwareUpdateCb = nullptr;
+  void (*networkStateCb)() = nullptr;
+  void (*getFeatureUsageCb)(int) = nullptr;
+  void (*displayInitFailErrorCb)() = nullptr;
+  void (*languageUpdateCb)() = nullptr;
+  StageProgressCallback oprStageProgressCb = nullptr;
+  void (*scanCompleteCb)() = nullptr;
+  IUIManager::IStateChange* stateChangeListener = nullptr;
+  const ICPLManager* hostOps = nullptr;
+
+  // Guards what follows, and is only held to copy, change or swap. New lists are built aside.
+  std::mutex listsMutex;
+  FeatureMap addFeatList;
+  std::vector<AdditionalFeatureForOneDrive> additionalFeatList;
+  std::vector<SystemNoticeInfo> sysNoticeList;
+  std::vector<std::wstring> notices;
+  std::string funcLinks;  // as a JSON array
+  std::set<std::string> deviceSeqList;
+  std::string language;
+  std::wstring appCrashMessage;
+
+  Lasting<Owned<FEATMODULES>> featModules;
+  Lasting<std::shared_ptr<IFITC>> fitCtrl;
+  // With its library. A rescan replaces it: read and write it with std::atomic_load and
+  // std::atomic_store.
+  std::shared_ptr<IVM> verMgr;
+
+  // One scan at a time. The feature module manager lends it to the plug-ins, but never takes it.
+  RecursiveMutex featModulesLock;
+  // Held by a running update, and by a scan, which takes it just before `featModulesLock`.
+  std::mutex updateGate;
+
+  std::atomic<int> scanInProgress{0};  // scans that were asked for and haven't ended
+  std::atomic<bool> uiBlockingOperation{false};
+  std::atomic<bool> exitPrepared{false};
+
+  // The last exchange with the server.
+  std::atomic<bool> networkConnErr{false};
+  std::atomic<bool> proxyOrOtherErr{false};
+  std::atomic<bool> certAuthErr{false};
+  std::atomic<bool> svrComErr{false};
+  std::atomic<int> httpStatusCode{200};
+
+  // Updates.
+  std::atomic<int> psidRevertState{0};  // 1 downloading, 2 preparing, 3 reverting
+  std::atomic<bool> psidRevertCancelled{false};
+  std::atomic<int> talveronUpdateState{0};  // 1 downloading the installer
+  std::atomic<bool> talveronUpdateStatus{false};
+  std::atomic<int> totalUpdateCount{0};
+  std::atomic<int> currentUpdateCount{0};
+};

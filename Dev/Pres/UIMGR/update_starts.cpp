@@ -1,0 +1,94 @@
+#include "Dev/Pres/UIMGR/update_starts.h"
+
+#include <map>
+
+#include "Dev/BL/VERMGR/version_manager.h"
+#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/json.h"
+
+namespace {
+
+// What the stages of a PSID revert mean for others; those that aren't here mean 0.
+const std::map<std::string, int> kPsidRevertStates = {
+    {"PSIDRevertOpr_Stage_2_RIRA_Download_SArea", 1},
+    {"PSIDRevertOpr_Stage_3_RIRA_Prepare_For_PSID_Revert", 2},
+    {"PSIDRevertOpr_Stage_4_RIRA_Execute_Revert_And_Update_SArea", 3},
+    {"PSIDRevertOpr_Stage_4_RIRA_Execute_Recover_Update_SArea", 3},
+};
+
+constexpr char kDownloadingInstaller[] = "TalveronUpdateOpr_Stage_1_Download_Installer";
+
+int PsidRevertState(const std::string& stage) {
+  const auto known = kPsidRevertStates.find(stage);
+  return known == kPsidRevertStates.end() ? 0 : known->second;
+}
+
+}  // namespace
+
+UpdateStarts::UpdateStarts(ICommon& common, UIMgrState& state, UpdateThread& updateWorker,
+                           RIRAUpdate& riraUpdate)
+    : common_(common),
+      state_(state),
+      updateWorker_(updateWorker),
+      riraUpdate_(riraUpdate),
+      queue_(state.updateGate) {}
+
+void UpdateStarts::Start(const char* function, std::function<void()> run) {
+  AtBoundary(L"UIMGR", function, [&] {
+    queue_.Start([this, function, run = std::move(run)] {
+      const Downloads::Scope downloading(downloads_, common_.GetVerMgr());
+      AtBoundary(L"UIMGR", function, run);
+      state_.talveronUpdateState = 0;  // also when the last stage that it told was the download
+    });
+  });
+}
+
+void UpdateStarts::UpdateTalveron() {
+  Start(__func__, [this] { updateWorker_.UpdateTalveronThread(); });
+}
+
+void UpdateStarts::UpdateFirmware(const std::list<unsigned>& disks) {
+  Start(__func__, [this, disks] { updateWorker_.UpdateFirmwareThread(disks); });
+}
+
+void UpdateStarts::UpdateRIRA(const unsigned& disk) {
+  Start(__func__, [this, disk] { riraUpdate_.UpdateRIRAThread(disk); });
+}
+
+void UpdateStarts::UpdateFeature(const std::string& feature) {
+  Start(__func__, [this, feature] { updateWorker_.UpdateFeatureThread(feature); });
+}
+
+void UpdateStarts::OnRequest_SAreaDownload(unsigned char disk, const std::string& psid,
+                                           bool reformat, bool recoverRevertUpdate,
+                                           const std::string& folder, const std::string& zipPath,
+                                           const std::string& hash, const std::string& key) {
+  const Downloads::Scope downloading(downloads_, common_.GetVerMgr());
+  AtBoundary(L"UIMGR", __func__, [&] {
+    riraUpdate_.OnRequest_SAreaDownload(disk, psid, reformat, recoverRevertUpdate, folder, zipPath,
+                                        hash, key);
+  });
+}
+
+void UpdateStarts::GetTalveronUpdateInfo(bool& available, std::string& next, std::wstring& notice,
+                                         bool& alarm, std::string& current) {
+  available = false;
+  const std::shared_ptr<IVM> versions = common_.GetVerMgr();
+  if (!versions) return;
+  available = versions->IsTalveronUpdateAvailable();
+  next = versions->GetTalveronUpdateVersion();
+  notice = tp_strutils::UTF8ToWide(versions->GetTalveronUpdateNotice());
+  alarm = versions->GetTalveronUpdateAlarm();
+  versions->GetTalveronCurrentVersion(current);
+}
+
+void UpdateStarts::SetStageUpdateStatus(const std::string& stage, const std::string& operation) {
+  if (operation == "PSIDRevertOpr") state_.psidRevertState = PsidRevertState(stage);
+  if (operation != "TalveronUpdateOpr") return;
+  const std::optional<Json::Value> told = ParseJson(stage);
+  if (!told || !told->isObject()) {
+    TP_LOG(L"UIMGR", Failure, L"Failed to parse stage");
+    return;
+  }
+  state_.talveronUpdateState = (*told)["stage"] == Json::Value(kDownloadingInstaller) ? 1 : 0;
+}

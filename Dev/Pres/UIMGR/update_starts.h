@@ -1,0 +1,46 @@
+// Where updates begin: the application, drives, feature modules; what the server offers for the
+// application; and the stages of operations that others ask about.
+
+#pragma once
+
+#include <list>
+#include <string>
+
+#include "Dev/Pres/UIMGR/Updates/rira_update.h"
+#include "Dev/Pres/UIMGR/Updates/update_thread.h"
+#include "Dev/Pres/UIMGR/common.h"
+#include "Dev/Pres/UIMGR/downloads.h"
+#include "Dev/Pres/UIMGR/state.h"
+#include "Dev/Pres/UIMGR/update_queue.h"
+
+class UpdateStarts {
+ public:
+  UpdateStarts(ICommon& common, UIMgrState& state, UpdateThread& updateWorker,
+               RIRAUpdate& riraUpdate);
+
+  void UpdateTalveron();
+  void UpdateFirmware(const std::list<unsigned>& disks);
+  void UpdateRIRA(const unsigned& disk);
+  void UpdateFeature(const std::string& feature);
+  void OnRequest_SAreaDownload(unsigned char disk, const std::string& psid, bool reformat,
+                               bool recoverRevertUpdate, const std::string& folder,
+                               const std::string& zipPath, const std::string& hash,
+                               const std::string& key);
+
+  void GetTalveronUpdateInfo(bool& available, std::string& next, std::wstring& notice, bool& alarm,
+                             std::string& current);
+  void SetStageUpdateStatus(const std::string& stage, const std::string& operation);
+
+  Downloads& downloads() { return downloads_; }
+  void End() { queue_.End(); }
+
+ private:
+  void Start(const char* function, std::function<void()> run);
+
+  ICommon& common_;
+  UIMgrState& state_;
+  UpdateThread& updateWorker_;
+  RIRAUpdate& riraUpdate_;
+  Downloads downloads_;
+  UpdateQueue queue_;
+};

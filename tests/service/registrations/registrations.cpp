@@ -1,0 +1,149 @@
+// Who is registered, and what becomes of it when programs end.
+
+#include "Dev/App/TalveronSVC/registrations.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <atomic>
+#include <thread>
+
+#include "Dev/App/TalveronSVC/subscriptions.h"
+#include "Dev/CPL/manager.h"
+#include "tests/support/machine.h"
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Names = std::set<std::string>;
+
+namespace {
+
+constexpr char kBackup[] = "{24176dd1-e710-4367-8c6f-83665d2b84c3}";
+constexpr unsigned long kNoProcess = -1;
+
+pid_t Program(const std::string& name) {
+  return control::AddProcess("first", "/Applications/" + name);
+}
+void End(pid_t program) { kill(program, SIGKILL); }
+
+// True once it holds.
+template <class Condition>
+bool Soon(Condition holds) {
+  for (int i = 0; i < 1000 && !holds(); ++i) std::this_thread::sleep_for(10ms);
+  return holds();
+}
+
+struct Service {
+  control::TestMachine machine;
+  Owned<ICPLManager> platform{CreateNew_CPL_Manager()};
+  F2PMsgCallbackList subscriptions;
+  std::atomic<int> allLeft = 0;
+  Registrations registrations{subscriptions, [this] { ++allLeft; }};
+
+  explicit Service(bool withPlatform = true) {
+    if (withPlatform) registrations.SetPlatform(platform.get());
+  }
+};
+
+}  // namespace
+
+TEST(Registrations, EndWithTheirOwnProcess) {
+  Service service;
+  Registrations& registrations = service.registrations;
+  const pid_t cli = Program("TalCLI"), desktop = Program("OrvendaTalveron"), other = Program("x");
+  EXPECT_TRUE(registrations.Register("TalUI", cli)) << "whatever process it is handed";
+  EXPECT_TRUE(registrations.Register("TalCLI-1", desktop));
+  EXPECT_TRUE(registrations.Register("Other", other));
+  EXPECT_FALSE(registrations.Register("TalUI", cli));
+  EXPECT_THAT(*registrations.Subscribe("TalUI", {kBackup, "b"}), ElementsAre(kBackup, "b"));
+  EXPECT_THAT(*registrations.Subscribe("TalCLI-1", {kBackup, "c"}), ElementsAre("c"));
+  EXPECT_EQ(registrations.Subscribe("TalCLI-2", {"d"}), std::nullopt);
+  EXPECT_FALSE(service.subscriptions.Has("d"));
+
+  End(cli);
+  EXPECT_TRUE(Soon([&] { return registrations.Names() == Names{"Other", "TalUI"}; }));
+  EXPECT_THAT(service.subscriptions.GetUIs(kBackup), ElementsAre("TalUI"));
+  End(other);
+  EXPECT_TRUE(Soon([&] { return registrations.Names() == Names{"TalUI"}; }));
+  EXPECT_EQ(service.allLeft, 0) << "the desktop application's work goes on";
+  End(desktop);
+  EXPECT_TRUE(Soon([&] { return service.allLeft == 1; }));
+  EXPECT_THAT(registrations.Names(), IsEmpty());
+}
+
+// Before the platform layer is there, and when the system refuses to watch.
+TEST(Registrations, EndAlsoWhenNobodyTellsOfIt) {
+  Service service(/*withPlatform=*/false);
+  for (const int refused : {0, 1}) {
+    if (refused) {
+      Fault({"process.watch"});
+      service.registrations.SetPlatform(service.platform.get());
+    }
+    const pid_t desktop = Program("OrvendaTalveron");
+    EXPECT_TRUE(service.registrations.Register("TalUI", kNoProcess));
+    std::this_thread::sleep_for(50ms);
+    EXPECT_THAT(service.registrations.Names(), ElementsAre("TalUI"));
+    End(desktop);
+    EXPECT_TRUE(Soon([&] { return service.allLeft == refused + 1; })) << refused;
+    EXPECT_THAT(service.registrations.Names(), IsEmpty());
+  }
+}
+
+// The new instance may be there before anybody has noticed the old one's end.
+TEST(Registrations, ANewInstanceTakesTheOldOnesPlace) {
+  Service service;
+  Registrations& registrations = service.registrations;
+  pid_t desktop = Program("OrvendaTalveron");
+  ASSERT_TRUE(registrations.Register("TalUI", kNoProcess));
+  for (int round = 1; round <= 20; ++round) {
+    ASSERT_TRUE(registrations.Subscribe("TalUI", {"old"}));
+    End(desktop);
+    while (mac::proc_uid(desktop)) std::this_thread::yield();
+    desktop = Program("OrvendaTalveron");
+    ASSERT_TRUE(registrations.Register("TalUI", kNoProcess)) << round;
+    EXPECT_EQ(service.allLeft, round) << "its work has been told to stop, before this one's begins";
+    ASSERT_TRUE(registrations.Subscribe("TalUI", {kBackup}));
+    EXPECT_THAT(service.subscriptions.GetUIs("old"), IsEmpty());
+  }
+  std::this_thread::sleep_for(100ms);
+  EXPECT_THAT(registrations.Names(), ElementsAre("TalUI"));
+  EXPECT_THAT(service.subscriptions.GetUIs(kBackup), ElementsAre("TalUI"));
+  EXPECT_EQ(service.allLeft, 20);
+}
+
+TEST(Registrations, OfTwoInstancesEachHasItsWatchdog) {
+  Service service;
+  Registrations& registrations = service.registrations;
+  const pid_t first = Program("OrvendaTalveron");
+  ASSERT_TRUE(registrations.Register("TalUI", kNoProcess));
+  EXPECT_TRUE(registrations.Unregister("TalUI"));
+  EXPECT_FALSE(registrations.Unregister("TalUI"));
+  EXPECT_TRUE(registrations.Register("TalUI", kNoProcess)) << "it comes back";
+  EXPECT_TRUE(registrations.Unregister("TalUI"));
+
+  const pid_t second = Program("OrvendaTalveron");
+  ASSERT_TRUE(registrations.Register("TalUI", kNoProcess));
+  End(first);
+  std::this_thread::sleep_for(100ms);
+  EXPECT_THAT(registrations.Names(), ElementsAre("TalUI"));
+  End(second);
+  EXPECT_TRUE(Soon([&] { return registrations.Names().empty(); }));
+}
+
+TEST(Registrations, NobodyHoldsUpTheEnd) {
+  Service service;
+  Registrations& registrations = service.registrations;
+  Program("OrvendaTalveron");
+  const pid_t cli = Program("TalCLI");
+  ASSERT_TRUE(registrations.Register("TalUI", kNoProcess));
+  ASSERT_TRUE(registrations.Register("TalCLI-1", kNoProcess));
+  EXPECT_FALSE(registrations.AwaitAllLeft(50ms));
+  registrations.Unregister("TalUI");  // and lives on
+  std::thread ending([&] { End(cli); });
+  EXPECT_TRUE(registrations.AwaitAllLeft(30s));
+  ending.join();
+  registrations.End();
+  EXPECT_FALSE(registrations.Register("TalUI", kNoProcess));
+}
