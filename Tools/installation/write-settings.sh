@@ -26,6 +26,9 @@ key() {
   key ServerKey 32
   key EncryptedFileSignature 16
 
+  # The files that the product keeps encrypted.
+  key ConfigKey 32
+
   # The vendor mode of SATA drives: the features of the three enable steps and of the disable step,
   # and the end of the sector that the third step carries.
   key AtaVendorEnable 3
