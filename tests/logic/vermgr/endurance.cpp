@@ -1,5 +1,5 @@
-// Sudden ends, odd bytes, many threads. Each run goes other ways; --gtest_repeat takes more of
-// them.
+// Sudden ends, odd bytes, many threads. Each run goes other ways; ctest --repeat until-fail:N takes
+// more of them.
 
 #include <atomic>
 #include <csignal>
