@@ -21,7 +21,7 @@ class Exchange {
     bool done = false;
     std::optional<std::string> answer;
     eNETWORK_State networkState = eNET_ERR_CONNECTION;  // why it failed
-    int httpStatus = 408;                               // no answer in time
+    int httpStatus = 200;                               // of the last answer that came
     std::string encodedRequest, encodedResponse;
   };
   Outcome Ask(const std::string& request);

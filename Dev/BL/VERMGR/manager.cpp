@@ -23,7 +23,7 @@ void VersionManager::SetCPL(const ICPLManager* platform) {
 
 void VersionManager::SetOS(const char* os) {
   std::lock_guard lock(mutex_);
-  os_ = os;
+  os_ = os ? os : "";
 }
 
 // Modules and the application.
