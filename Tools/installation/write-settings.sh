@@ -32,6 +32,15 @@ key() {
   printf '  "%s": "%s",\n' "$1" "${digits:0:$((2 * $2))}"
 }
 
+# digests NAME ADDRESS...: of addresses that a file of the user's may put in place of the usual one
+digests() {
+  local name=$1 address list=
+  for address in "${@:2}"; do
+    list+=" $(printf %s "$address" | openssl dgst -sha256 -r | cut -c 1-64)"
+  done
+  printf '  "%s": "%s",\n' "$name" "${list:1}"
+}
+
 {
   echo '{'
   printf '  "DriveAuthKey": "%s",\n' "$(hexadecimal "$keys/drives.key" 0 32)"
@@ -40,6 +49,14 @@ key() {
   # Shared with the maker's servers and packages.
   key ServerKey 32
   key EncryptedFileSignature 16
+
+  # For the files that the product keeps encrypted.
+  key ConfigKey 32
+
+  # The maker's servers for trials.
+  digests PolicyOverrides https://policy-trial.orvenda.example/channel/policy
+  digests ReportOverrides https://report-trial.orvenda.example/user_report \
+    https://report-stage.orvenda.example/user_report
 
   # The vendor mode of SATA drives: the features of the three enable steps and of the disable step,
   # and the end of the sector that the third step carries.
