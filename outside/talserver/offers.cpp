@@ -15,28 +15,28 @@ namespace fs = ghc::filesystem;
 
 namespace {
 
-enum class Drives { All, Internal, Portable };
+enum Kinds : unsigned { kOthers = 0, kInternal = 1, kPortable = 2 };
 
-// Whom a feature is for. What isn't listed is for all drives.
+// Features for some of the maker's drives. All others are for every drive.
 struct Target {
   const char* code;
-  Drives drives;
+  unsigned kinds;
   unsigned ability;  // 0: none is needed
 };
 constexpr Target kTargets[] = {
-    {"OVG", Drives::Internal, 0},
-    {"PO", Drives::Internal, 0},
-    {"PR", Drives::Internal, 0},
-    {"SE", Drives::Internal, product::kSecureErase},
-    {"VARDEN", Drives::Internal, product::kAcceleration},
-    {"RIRA", Drives::Portable, 0},
+    {"OVG", kInternal, 0},
+    {"PO", kInternal | kPortable, 0},
+    {"PR", kInternal | kPortable, 0},
+    {"SE", kInternal, product::kSecureErase},
+    {"VARDEN", kInternal, product::kAcceleration},
+    {"RIRA", kPortable, 0},
 };
 
-const Target& TargetOf(const std::string& code) {
-  static constexpr Target kEveryDrive{"", Drives::All, 0};
+// Null for a feature for every drive.
+const Target* TargetOf(const std::string& code) {
   const auto* const found = std::find_if(std::begin(kTargets), std::end(kTargets),
                                          [&](const Target& target) { return code == target.code; });
-  return found == std::end(kTargets) ? kEveryDrive : *found;
+  return found == std::end(kTargets) ? nullptr : found;
 }
 
 // Of the plug-in beside this program; "": there is none.
@@ -89,8 +89,9 @@ Json::Value Function(const std::string& code, const std::string& version) {
 }
 
 // Each feature that can be had, in its newest version.
-std::map<std::string, std::string> Features(const Catalogue& catalogue) {
-  std::map<std::string, std::string> versions = {{"VARDEN", BuiltVersion("VARDENLOGIC")}};
+using Versions = std::map<std::string, std::string>;
+Versions Features(const Catalogue& catalogue) {
+  Versions versions = {{"VARDEN", BuiltVersion("VARDENLOGIC")}};
   for (const product::Feature& feature : product::kFeatures)
     versions[feature.code] = BuiltVersion(product::PlugInOf(feature.code));
   for (auto feature = versions.begin(); feature != versions.end();) {
@@ -101,10 +102,10 @@ std::map<std::string, std::string> Features(const Catalogue& catalogue) {
   return versions;
 }
 
-Json::Value CommonFunctions(const Catalogue& catalogue) {
+Json::Value CommonFunctions(const Catalogue& catalogue, const Versions& features) {
   std::map<std::string, Json::Value> functions;
-  for (const auto& [code, version] : Features(catalogue)) {
-    if (TargetOf(code).drives == Drives::All) functions[code] = Function(code, version);
+  for (const auto& [code, version] : features) {
+    if (!TargetOf(code)) functions[code] = Function(code, version);
   }
   const Json::Value& installer = catalogue.Update("INSTALLER");
   if (!installer.isNull())
@@ -120,8 +121,9 @@ Json::Value CommonFunctions(const Catalogue& catalogue) {
 // Of a model of the maker's.
 class Model {
  public:
-  Model(const std::string& name, const product::ModelFamily& family, const Catalogue& catalogue)
-      : name_(name), family_(family), catalogue_(catalogue) {}
+  Model(const std::string& name, const product::ModelFamily& family, const Catalogue& catalogue,
+        const Versions& features)
+      : name_(name), family_(family), catalogue_(catalogue), features_(features) {}
 
   Json::Value Entry(const std::string& revision) const {
     Json::Value entry;
@@ -167,14 +169,14 @@ class Model {
   }
 
   Json::Value Functions(const std::string& revision) const {
-    const Drives drives = Kind() <= product::Attachment::Nvme  ? Drives::Internal
-                          : Kind() < product::Attachment::Card ? Drives::Portable
-                                                               : Drives::All;
+    const unsigned kind = Kind() <= product::Attachment::Nvme  ? kInternal
+                          : Kind() < product::Attachment::Card ? kPortable
+                                                               : kOthers;
     Json::Value list(Json::arrayValue);
-    for (const auto& [code, version] : Features(catalogue_)) {
-      const Target& target = TargetOf(code);
-      if (target.drives != Drives::All && target.drives == drives &&
-          (family_.line->abilities & target.ability) == target.ability)
+    for (const auto& [code, version] : features_) {
+      const Target* const target = TargetOf(code);
+      if (target && (target->kinds & kind) != 0 &&
+          (family_.line->abilities & target->ability) == target->ability)
         list.append(Function(code, version));
     }
     // Only what can be fetched. For firmware, an offer means that there is something newer; for a
@@ -195,16 +197,18 @@ class Model {
   const std::string& name_;
   const product::ModelFamily& family_;
   const Catalogue& catalogue_;
+  const Versions& features_;
 };
 
-Json::Value DriveEntry(const Json::Value& drive, const Catalogue& catalogue) {
+Json::Value DriveEntry(const Json::Value& drive, const Catalogue& catalogue,
+                       const Versions& features) {
   const std::string model = drive["MODEL"].asString();
   Json::Value entry;
   entry["ORVENDA"] = false;
   entry["GENUINE"] = 0;
   for (const product::ModelFamily& family : product::ModelFamilies()) {
     if (std::count(family.models.begin(), family.models.end(), model) != 0)
-      entry = Model(model, family, catalogue).Entry(drive["FW"].asString());
+      entry = Model(model, family, catalogue, features).Entry(drive["FW"].asString());
   }
   const Json::Value differing = catalogue.Member("DRIVES", Json::objectValue)[model];
   for (const std::string& member : differing.getMemberNames()) entry[member] = differing[member];
@@ -223,12 +227,13 @@ Json::Value VersionCheck(const Json::Value&, const Catalogue& catalogue) {
 }
 
 Json::Value Offers(const Json::Value& request, const Catalogue& catalogue) {
+  const Versions features = Features(catalogue);
   Json::Value answer;
-  answer["COMMON"] = CommonFunctions(catalogue);
+  answer["COMMON"] = CommonFunctions(catalogue, features);
   answer["COMPNOTICE"] = catalogue.Member("COMPNOTICE", Json::arrayValue);
   answer["SSDLIST"] = Json::arrayValue;
   for (const Json::Value& drive : request["SSDLIST"])
-    answer["SSDLIST"].append(DriveEntry(drive, catalogue));
+    answer["SSDLIST"].append(DriveEntry(drive, catalogue, features));
   return answer;
 }
 

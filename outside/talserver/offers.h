@@ -3,14 +3,16 @@
 //
 //   files/NAME       packages and other files, for everybody
 //   keys/NAME        the key of an encrypted package
-//   catalogue.json   | Member     | Holds |
-//                    |------------|----------------------------------------------------------------|
-//                    | UPDATES    | what can be fetched (outside/talpack/packages.h). Whatever is |
-//                    |            | newer than what there is gets offered | | DRIVES     | for a
-//                    model's name, members of its drives' entries             | | COMMON     |
-//                    functions for all drives, in place of those of the same name   | | COMPNOTICE,
-//                    LANGOBJ, NOTICELIST, FUNCLINKS, BANNERVER, BANNERS              | | | members
-//                    of the answers, as they stand                          |
+//   catalogue.json   an object:
+//
+// | Member  | Holds                                                                            |
+// |---------|----------------------------------------------------------------------------------|
+// | UPDATES | what can be fetched (outside/talpack/packages.h). Whatever is newer gets offered |
+// | DRIVES  | by a model's name, members for the entries of its drives                         |
+// | COMMON  | functions for all drives, in place of those of the same name                     |
+//
+// and "COMPNOTICE", "LANGOBJ", "NOTICELIST", "FUNCLINKS", "BANNERVER" and "BANNERS" as they stand
+// in the answers.
 #pragma once
 
 #include <json/json.h>

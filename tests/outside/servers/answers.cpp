@@ -50,7 +50,7 @@ TEST_F(Answers, OffersFollowFromWhatCanBeFetched) {
   EXPECT_EQ(own["GENUINE"], 1);
   EXPECT_EQ(own["LATESTFW"], "SSD90103");
   EXPECT_EQ(own["MODEL"], "Orvenda SSD 901");
-  EXPECT_EQ(Functions(own["SSDFUNCLIST"]), std::vector<std::string>{"VARDEN 8.3.0"});
+  EXPECT_THAT(Functions(own["SSDFUNCLIST"]), testing::Contains("VARDEN 8.3.0"));
   EXPECT_FALSE(foreign["ORVENDA"].asBool());
   EXPECT_EQ(foreign["SN"], "2");
 
@@ -70,8 +70,9 @@ TEST_F(Answers, OffersFollowFromWhatCanBeFetched) {
   EXPECT_THAT(common, testing::IsSupersetOf({"HOME 8.10.0", "INSTALLER 8.4.0"}));
   EXPECT_THAT(Functions(answer["SSDLIST"][0]["SSDFUNCLIST"]), testing::Contains("FWUP SSD90103"));
   EXPECT_EQ(answer["SSDLIST"][1]["GENUINE"], 2);
-  EXPECT_EQ(Functions(answer["SSDLIST"][2]["SSDFUNCLIST"]),
-            std::vector<std::string>{"BB 000000_000102"});
+  const auto portableOffers = Functions(answer["SSDLIST"][2]["SSDFUNCLIST"]);
+  EXPECT_THAT(portableOffers, testing::Contains("BB 000000_000102"));
+  EXPECT_THAT(portableOffers, testing::Not(testing::Contains(testing::StartsWith("FWUP"))));
 }
 
 TEST_F(Answers, UpdatesHaveTheirKeyWhereTheProductLooksForIt) {

@@ -39,13 +39,9 @@ class Certificates : public testing::Test {
 
     const fs::path text = servers_.catalogue / "list.pem";
     OpenSsl({"crl", "-inform", "DER", "-in", list, "-out", text});
-    mac::NSTask check;
-    check.launchPath = "openssl";
-    check.arguments = {"verify", "-crl_check", "-CAfile", authority, "-CRLfile", text, certificate};
-    check.captureError = true;
-    EXPECT_TRUE(check.launch());
-    check.waitUntilExit();
-    const std::string error = check.errorOutput();
+    const std::string error =
+        OpenSsl({"verify", "-crl_check", "-CAfile", authority, "-CRLfile", text, certificate})
+            .errors;
     const size_t colon = error.find("lookup: ");
     return colon == error.npos ? "" : error.substr(colon + 8, error.find('\n', colon) - colon - 8);
   }

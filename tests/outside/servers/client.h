@@ -17,14 +17,7 @@ inline const std::string kPolicy = "policy.orvenda.example", kReport = "report.o
                          kFiles = "files.orvenda.example";
 
 inline Ended OpenSsl(const std::vector<std::string>& arguments, const std::string& input = "") {
-  mac::NSTask task;
-  task.launchPath = "openssl";
-  task.arguments = arguments;
-  task.standardInput = input;
-  task.captureError = true;
-  if (!task.launch()) return {-1, task.launchError()};
-  task.waitUntilExit();
-  return {task.terminationStatus(), task.output()};
+  return Started("openssl", arguments, input);
 }
 
 inline std::string AddressOf(const std::string& host, const std::string& port) {
