@@ -12,21 +12,13 @@ using tp_strutils::UTF8ToWide;
 
 namespace {
 
-enum Availability : int32_t { kRefused = 1, kUnknown = 2 };
-
 constexpr char kInstaller[] = "INSTALLER";
 
-// True when there is something to fetch.
 bool IsOffered(const V1_UpdateResData& update, const char* function) {
-  if (update.available == kUnknown) {
-    TP_LOG_AS(function, L"VERMGR", Failure, L"Failed to get further update info 3");
-    return false;
-  }
-  if (update.available == kRefused) {
-    TP_LOG_AS(function, L"VERMGR", Failure, L"Failed to get further update info 2");
-    return false;
-  }
-  return true;
+  if (update.available != 1 && update.available != 2) return true;
+  TP_LOG_AS(function, L"VERMGR", Failure,
+            L"Failed to get further update info " << update.available + 1);
+  return false;
 }
 
 }  // namespace
@@ -182,7 +174,7 @@ int Downloads::GetV1FromServer() {
     TP_LOG(L"VERMGR", Failure, L"Failed to get further update info");
     return 2;
   }
-  if (!IsOffered(answer, __func__)) return answer.available == kUnknown ? 7 : 6;
+  if (!IsOffered(answer, __func__)) return 5 + answer.available;
   Set(installer_, {UTF8ToWide(answer.url), answer.hash, L"", L""});
   return 1;
 }

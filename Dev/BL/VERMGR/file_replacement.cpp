@@ -13,7 +13,7 @@ namespace {
 
 // The list of what is new, in the backup folder: paths relative to the libraries, folders before
 // what they hold, each with a zero byte behind it. No module has a file of this name.
-const std::string kNewFiles = kBackupMark;
+constexpr const char* kNewFiles = kBackupMark;
 
 // Also a link that leads nowhere.
 bool IsThere(const fs::path& path) { return fs::exists(fs::symlink_status(path)); }
@@ -121,19 +121,24 @@ bool FileReplacement::RollbackOldFiles() const {
 // The list goes with the last of them, before any old file is back: from then on a file at one of
 // these places is another installation's.
 bool FileReplacement::RemoveNewFiles() const {
+  if (!IsThere(backup_ / kNewFiles)) return true;
+  const std::optional<std::string> list = ReadWholeFile(backup_ / kNewFiles);
+  if (!list) return false;
   bool whole = true;
-  const auto paths = tp_strutils::Split(ReadWholeFile(backup_ / kNewFiles).value_or(""), '\0');
+  const std::vector<std::string> paths = tp_strutils::Split(*list, '\0');
   for (auto path = paths.rbegin(); path != paths.rend(); ++path) {
-    std::error_code failed;
-    fs::remove(libraries_ / *path, failed);
-    const fs::file_status left = fs::symlink_status(libraries_ / *path);
-    if (!fs::exists(left) || fs::is_directory(left)) continue;  // others may have used the folder
+    std::error_code failed, ignored;
+    if (fs::remove(libraries_ / *path, failed) || !failed) continue;
+    const fs::file_type left = fs::symlink_status(libraries_ / *path, ignored).type();
+    if (left == fs::file_type::not_found) continue;
+    if (left == fs::file_type::directory) continue;  // others use it by now
     TP_LOG_AS("RollbackOldFiles", L"VERMGR", Failure,
               L"Failed to delete the path: " << *path << ", error: " << failed.value());
     whole = false;
   }
-  if (whole) fs::remove(backup_ / kNewFiles);
-  return whole;
+  std::error_code failed;
+  if (whole) fs::remove(backup_ / kNewFiles, failed);
+  return whole && !failed;
 }
 
 std::vector<fs::path> FindAllFileAndDir(const fs::path& folder) {

@@ -55,13 +55,14 @@ FunctionManager::ServerFunctions FunctionManager::ParseJsonFMfromServer(const IR
 void FunctionManager::UpdateCoreFunction(const IRMessage& answer) {
   languageUpdated_ = false;
   const ServerFunctions server = ParseJsonFMfromServer(answer);
+  if (!IsFrom("R1", server.message, __func__)) return;
   const std::vector<FunctionManagerObjectInfo> modules = Modules();
   for (const BaseFunctionInfo& function : server.functions) {
     const auto outdated = std::find_if(modules.begin(), modules.end(), [&](const auto& module) {
       return IsModuleOf(UpperCase(function.func), UpperCase(module.func)) &&
              IsOlder(module.version, function.version);
     });
-    if (outdated == modules.end() || !IsFrom("R1", server.message, __func__)) continue;
+    if (outdated == modules.end()) continue;
     std::wstring folder, name;
     if (FunctionDownloadAndUnzipExecute(UTF8ToWide(function.url), function.hash, folder, name) !=
         kDone) {
@@ -76,6 +77,7 @@ void FunctionManager::UpdateCoreFunction(const IRMessage& answer) {
 
 void FunctionManager::SetUpdateFunction(const IRMessage& answer) {
   const ServerFunctions server = ParseJsonFMfromServer(answer);
+  if (!IsFrom("R2", server.message, __func__)) return;
   std::lock_guard lock(mutex_);
   for (const BaseFunctionInfo& function : server.functions) {
     if (function.func == kFirmware) continue;
@@ -83,7 +85,6 @@ void FunctionManager::SetUpdateFunction(const IRMessage& answer) {
     for (FunctionManagerObjectInfo& module : modules_) {
       if (!IsModuleOf(function.func, module.func) || !IsOlder(module.version, function.version))
         continue;
-      if (!IsFrom("R2", server.message, __func__)) continue;
       module.update = true;
       module.updateVersion = function.version;
     }

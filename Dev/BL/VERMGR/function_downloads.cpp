@@ -61,7 +61,7 @@ bool FunctionManager::DownloadForServer(const std::wstring& url, const fs::path&
 
 bool FunctionManager::Download(const std::wstring& url, const fs::path& file, const Failed& failed,
                                const std::function<bool()>& goOn) const {
-  for (int i = 1; i <= kTries && goOn(); ++i) {
+  for (int i = 1; i <= kTries && (!goOn || goOn()); ++i) {
     if (DownloadForServer(url, file)) return true;
     failed(i);
   }

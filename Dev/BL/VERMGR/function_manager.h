@@ -1,7 +1,10 @@
 // The function manager: which modules are installed, which the update server has newer, and how
 // they are fetched, checked and put in place.
 //
-// It locks itself, and holds no lock while it downloads or moves files.
+// function_decisions.cpp tells what follows from the server's answers, function_downloads.cpp and
+// installer.cpp fetch and check, allocation.cpp puts in place.
+//
+// It locks itself, and holds no lock while it downloads.
 
 #pragma once
 
@@ -133,12 +136,11 @@ class FunctionManager {
   std::vector<FunctionManagerObjectInfo> Modules() const;
 
   bool DownloadForServer(const std::wstring& url, const ghc::filesystem::path& file) const;
-  // Seven tries, one right after the other, while `goOn` says so; `failed` gets the number of each
-  // that failed.
+  // Seven tries, one right after the other, as long as `goOn` says so; `failed` gets the number of
+  // each that failed.
   using Failed = std::function<void(int)>;
-  bool Download(
-      const std::wstring& url, const ghc::filesystem::path& file, const Failed& failed,
-      const std::function<bool()>& goOn = [] { return true; }) const;
+  bool Download(const std::wstring& url, const ghc::filesystem::path& file, const Failed& failed,
+                const std::function<bool()>& goOn = nullptr) const;
   // The same, until SetDownloadRetryLogicFlag ends it. Then it is true as well: what is missing
   // shows at its digest.
   bool DownloadUntilStopped(const char* function, const std::wstring& url,

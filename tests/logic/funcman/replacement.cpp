@@ -118,6 +118,28 @@ TEST_F(Replacing, ARepairCanBeRepeated) {
   }
 }
 
+// Success is said only of the new module.
+TEST_F(Replacing, AFailedFileCallLeavesTheOldModuleOrTheNew) {
+  const Tree before = Installed();
+  Copy(new_, staged_);
+  ASSERT_EQ(Install(), kDone);
+  StartAgain();
+  const Tree after = Installed();
+  int failures = 0;
+  for (const char* kind : {"rename", "remove", "mkdir", "write", "open", "read"}) {
+    for (int step = 1; step < 12; ++step) {
+      Copy(saved_, application_);
+      Copy(new_, staged_);
+      const bool done =
+          StatusWith(kind, step, "5", application_, [&] { _exit(Install() != kDone); }) == 0;
+      failures += !done;
+      StartAgain();
+      ASSERT_TRUE(Installed() == (done ? after : before)) << kind << " " << step;
+    }
+  }
+  EXPECT_GT(failures, 10);
+}
+
 // What can't be moved back at once is brought back later.
 TEST_F(Replacing, AFailureBringsTheOldFilesBack) {
   const Tree before = Installed();
