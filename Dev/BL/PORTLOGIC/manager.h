@@ -164,8 +164,9 @@ class IPSSD {
   virtual int Update_FW(unsigned char disk, const unsigned char* image, unsigned long length) = 0;
   virtual int Update_BB(unsigned char disk, const unsigned char* image, unsigned long length) = 0;
 
-  // `anyMode` leaves out the look at the drive's mode. Otherwise the first is for new drives, the
-  // others for locked ones. `Revert` ERASES THE DRIVE, and leaves it as `InitTCG` does.
+  // `Revert` ERASES THE DRIVE, and leaves it as `InitTCG` does. Without `anyMode` a drive must be
+  // new for `InitTCG` and locked for the others. New USB-NVMe drives don't say that they are: they
+  // want `anyMode`.
   virtual int InitTCG(unsigned char disk, bool anyMode) = 0;
   virtual int Revert(unsigned char disk, const std::string& psid, bool anyMode) = 0;
   virtual int CheckPSID(unsigned char disk, const std::string& psid, bool anyMode) = 0;
