@@ -100,21 +100,23 @@ TEST_F(Fingers, ADriveThatLeavesFailsTheStepThatItWasAskedFor) {
        {5, 19, 1}},
       {"cancel",
        [](IPSSD& logic, unsigned char disk) { return logic.FP_EnrollCancel(disk); },
-       {5, 6, 20, 1}},
+       {20, 1}},
       {"remove",
        [](IPSSD& logic, unsigned char disk) { return logic.FP_Remove(disk, 127); },
-       {5, 6, 21, 1}},
+       {21, 1}},
   };
+  int common = 0;  // commands that all operations begin with
   for (const auto& operation : operations) {
     std::vector<int> results;
     bool left = true;
-    for (int at = 0; left; ++at) {
+    for (int at = operation.results.front() == 5 ? 0 : common; left; ++at) {
       SCOPED_TRACE(operation.name + (" at " + std::to_string(at)));
       Secure();
       Enrol(3);
       Fault({"drive.gone", kDrive, "skip=" + std::to_string(at)});
       const int result = operation.run(*owner_.operator->(), owner_.disk);
       if (results.empty() || results.back() != result) results.push_back(result);
+      if (result == 18) common = at;
       left = control::Run({"show", "faults"}).size() == 0;
       control::Run({"fault", "off"});
       owner_.Replug();
