@@ -53,10 +53,9 @@ class Product : public testing::Test {
   };
 
   Product() {
-    const fs::path built = fs::canonical(libraries_ / "libLogger.dylib").parent_path();
     for (const char* name :
          {"libHOSTOPS.dylib", "libPBF.dylib", "librecordflash.dylib", "libVARDENLOGIC.dylib"})
-      fs::create_symlink(built / name, libraries_ / name);
+      fs::create_symlink(built_ / name, libraries_ / name);
     platform_ = LoadObject<CreatePlatformManagerFunction>("HOSTOPS", "CreateNew_CPL_Manager");
     // The download program notes each try, waits for its word to go on, and copies.
     Write(libraries_ / "filefetcher",
@@ -106,6 +105,7 @@ class Product : public testing::Test {
 
   const Installed installed_;
   const fs::path libraries_ = installed_.libraries, product_ = installed_.product;
+  const fs::path built_ = fs::canonical(libraries_ / "libLogger.dylib").parent_path();
   const fs::path catalogue_ = product_.parent_path() / "catalogue";
   const fs::path tries_ = product_.parent_path() / "tries", hold_ = product_.parent_path() / "hold";
   Loaded<ICPLManager> platform_;

@@ -5,6 +5,7 @@
 #include "mac/bundle.h"
 #include "tests/logic/funcman/product.h"
 #include "tests/support/machine.h"
+#include "tests/support/server.h"
 
 namespace {
 
@@ -87,6 +88,25 @@ TEST_F(Roads, AFailedDownloadIsTriedSevenTimes) {
     EXPECT_EQ(versions->DownloadPortableImageFromServer(url, "", folder, image), 2);
   }
   EXPECT_EQ(Tries(), 0u);
+}
+
+// With the maker's own download program and server.
+TEST_F(Roads, UpdatesComeOverTheNetwork) {
+  fs::remove(libraries_ / "filefetcher");
+  for (const char* name : {"filefetcher", "Tools"})
+    fs::create_symlink(built_ / name, libraries_ / name);
+  const Servers servers;
+  server_.answer = [](const std::string&) { return kModuleOffer; };
+  const Owned<IVM> versions = Versions();
+  versions->SendT2AndParseData();
+
+  const Offer module = OfferOf(MakePackage(servers.catalogue, "PB", {{"version", "99.0.0"}}));
+  ASSERT_EQ(versions->DownloadFeatureFromServer(module.url.c_str(), module.digest.c_str()), 1);
+  EXPECT_EQ(versions->ChangeFeatureFile(true, false), 1);
+  const Offer firmware = OfferOf(MakePackage(
+      servers.catalogue, "FWUP", {{"model", "Orvenda SSD 901"}, {"flasher", "recordflash"}}));
+  EXPECT_NE(versions->DownloadFirmwareFromServer(firmware.url.c_str(), firmware.digest), L"");
+  EXPECT_EQ(control::Records("fetch").size(), 2u);
 }
 
 // Also one that comes while the last try succeeds.
