@@ -60,8 +60,8 @@ class FEATMODULES {
   virtual int LoadModule(unsigned featureNumber, const char* loadName) = 0;
 
   // Drops queued commands and waits up to 60 s for the running one. 1, also when nothing was
-  // loaded: the plug-in's files may be replaced. 2 when the wait ran out; the plug-in then goes on
-  // working.
+  // loaded: the plug-in's files may be replaced. 2 when the wait ran out, and the plug-in goes on
+  // working; also for one that doesn't come to its end, which then keeps its feature number.
   virtual int UnloadModule(unsigned featureNumber) = 0;
 
   // Queues a copy of the command for the plug-in whose identifier is exactly `featureId`: 1. 2 when
@@ -75,7 +75,8 @@ class FEATMODULES {
       const std::function<void(const char* featureId, const char* json, bool visible)>&) = 0;
 
   // Returns when the drives are listed and all their records filled. The marks that were set from
-  // outside are back at their defaults. A scan that failed gives an empty list.
+  // outside are back at their defaults. A scan that failed gives an empty list. One that can't have
+  // all drives within 60 s, since somebody keeps his, leaves everything as it was.
   virtual void ScanDevices(bool firstScan) = 0;
   virtual void UpdateSysInfoNonDevice() = 0;
   virtual void FirstScanCompleted() = 0;
@@ -111,5 +112,8 @@ class FEATMODULES {
 
 // The library's export: 1 and an object, which its owner ends with Release. 2 and no object when
 // one of the managers that it needs is missing, or while there is another one.
+//
+// When a plug-in can't be ended, what it may use outlives Release, and the process later ends
+// without destroying its static objects.
 extern "C" int GetNewFEATMODULES(FEATMODULES** out);
 using CreateFeatureModulesFunction = int (*)(FEATMODULES**);

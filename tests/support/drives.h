@@ -23,7 +23,6 @@ class Drives {
 
   IDIM* operator->() const { return manager_.get(); }
   IDIM& operator*() const { return *manager_; }
-  ISIM& SystemInfo() const { return *systemInfo_; }
 
   // Its index; the number of drives when it isn't listed.
   unsigned IndexOf(const std::string& drive) const {

@@ -90,6 +90,7 @@ class FakeTransfer : public Interface {
   }
   void Release() override { delete this; }
   Interface* Clone() override { return new Self(drive_); }
+  IDriveTurn* TakeTurn() { return new Turn; }  // nobody else uses it
 
  protected:
   int OpenDrive() {
@@ -118,6 +119,10 @@ class FakeTransfer : public Interface {
   FakeDrive& drive_;
 
  private:
+  struct Turn : IDriveTurn {
+    void Release() override { delete this; }
+  };
+
   bool open_ = false;
 };
 

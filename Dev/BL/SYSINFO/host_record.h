@@ -1,8 +1,8 @@
 // The host record: what the system knows of the computer that it runs on.
 //
 // Plain values. All texts are UTF-8, and numbers with a unit are texts, too. What is not known is
-// empty, 0 or false; what "N/A" means is said beside the member. Members without a remark about who
-// sets them are there for readers that also know other platforms, and stay empty here.
+// empty, 0 or false; where it is "N/A", the member says so. What is never set here is for readers
+// that also know other platforms.
 
 #pragma once
 

@@ -57,4 +57,3 @@ class ISIM {
 
 // 1, and a manager that the caller frees with `Release`; 2 when none could be made.
 extern "C" int GetNewSysInfoManager(ISIM** out);
-using GetNewSysInfoManagerFunction = int (*)(ISIM**);

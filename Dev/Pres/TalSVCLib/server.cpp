@@ -13,6 +13,7 @@ namespace {
 constexpr wchar_t kModule[] = L"TalSVCLib";
 constexpr unsigned long kNoProcess = -1;
 constexpr char kGreeting[] = "hi";
+constexpr char kWorker[] = "WorkerThread";  // where the log says that requests are carried out
 
 // A user interface of this user, whichever stands first in the process table.
 unsigned long FindUserInterface() {
@@ -24,8 +25,8 @@ unsigned long FindUserInterface() {
 }
 
 void LogUnexpected(const char* what) {
-  TP_LOG_AS("WorkerThread", kModule, Failure,
-            L"Unexpected exception, what: " << what << L", error code:T090014107");
+  TP_LOG_AS(kWorker, kModule, Failure,
+            L"Unexpected std exception, error:" << what << L", error code:T090014107");
 }
 
 }  // namespace
@@ -118,34 +119,26 @@ void MsgXPortServer::Report(mac::CFRunLoopRef loop) {
   ready_.notify_all();
 }
 
-// A thread for each request, so that a handler may run a loop of its own.
+// The port's callback. Its loop runs one at a time, so the next request waits for this one.
 std::optional<std::string> MsgXPortServer::Answer(const std::string& data) {
-  std::string reply;
-  try {
-    std::thread([&] { WorkerThread(data, reply); }).join();
-  } catch (const std::exception& e) {
-    TP_LOG_AS("operator()", kModule, Failure, L"Unexpected std exception, error:" << e.what());
-  }
-  if (reply.empty()) return std::nullopt;
-  return WireText(reply);
-}
-
-void MsgXPortServer::WorkerThread(const std::string& data, std::string& reply) {
-  TP_LOG(kModule, Progress, L"TalSVCLib WorkerThread called");
+  TP_LOG_AS(kWorker, kModule, Progress, L"TalSVCLib WorkerThread called");
   const std::optional<std::string> text = WireText(data);
-  if (!text) TP_LOG(kModule, Failure, L"TalSVCLib WorkerThread request data empty");
-  if (!text || text->empty()) return;
+  if (!text) {
+    TP_LOG_AS(kWorker, kModule, Failure, L"TalSVCLib WorkerThread request data empty");
+  }
+  if (!text || text->empty()) return std::nullopt;
 
-  std::string answer;
   try {
     const bool registers = text->find("registerName") != std::string::npos;
     const unsigned long processId = registers ? FindUserInterface() : kNoProcess;
+    std::string reply;
     std::lock_guard lock(handlerMutex_);
-    if (handler_) handler_->ProcessMsg(*text, answer, processId, 0);
-    reply = answer + "Ok";
+    if (handler_) handler_->ProcessMsg(*text, reply, processId, 0);
+    return WireText(reply + "Ok");
   } catch (const std::exception& e) {
     LogUnexpected(e.what());
   } catch (...) {
-    LogUnexpected("no standard exception");
+    LogUnexpected("unknown");
   }
+  return std::nullopt;
 }

@@ -19,7 +19,7 @@ class MsgXPortServer {
     // `reply` starts empty; "Ok" is added to what the handler writes. `processId` is a running user
     // interface of this user when the text speaks of "registerName", else all its bits are set.
     // `reserved` is 0. What a handler throws is logged, and its sender gets no answer: a failure.
-    // It must neither start nor stop its own server.
+    // It must neither start nor stop its own server, nor run the run loop of its thread.
     virtual void ProcessMsg(const std::string& request, std::string& reply, unsigned long processId,
                             unsigned long reserved) = 0;
 
@@ -57,7 +57,6 @@ class MsgXPortServer {
   void ListenerThread();
   void Report(mac::CFRunLoopRef loop);
   std::optional<std::string> Answer(const std::string& data);
-  void WorkerThread(const std::string& data, std::string& reply);
   void UseInternalHandler();
   bool SayToItself(const char* text);
 

@@ -1,6 +1,7 @@
 #include "Dev/ZOR/DeviceObjects/ata_scan.h"
 
 #include "Dev/ZOR/DeviceObjects/frame.h"
+#include "Dev/ZOR/DeviceObjects/scan_result.h"
 #include "Dev/ZOR/ZORCommands/ata_identify.h"
 
 namespace {
@@ -9,15 +10,6 @@ IATAIdentifyDevice::IdentifyData Identify(IAtaXfer& transfer) {
   IATAIdentifyDevice::IdentifyData identity;
   ATAIdentifyDevice(transfer.Clone()).GetIdentifyData(identity);
   return identity;
-}
-
-int WriteResult(int kind) {
-  if (kind == SILC_OPEN_FAILED) return SCAN_UNREACHABLE;
-  return kind == SILC_BUSY ? SCAN_BUSY : SCAN_FAILED;
-}
-
-int ReadResult(int kind) {
-  return kind == SILC_UNCORRECTABLE ? SCAN_UNCORRECTABLE : WriteResult(kind);
 }
 
 }  // namespace
@@ -40,10 +32,12 @@ int ZORDevDMAReadATA::ExecDMARead(unsigned long long first, unsigned long long c
   const auto read = [&] {
     if (m_Is48bitSupported) return command_.ExecReadExt(first, count, size);
     constexpr unsigned kPart = ATADevDMARead::kMostSectors;
-    for (; count > kPart; first += kPart, count -= kPart) command_.ExecRead(first, kPart, size);
-    command_.ExecRead(first, count, size);
+    auto at = first, left = count;
+    for (; left > kPart; at += kPart, left -= kPart) command_.ExecRead(at, kPart, size);
+    command_.ExecRead(at, left, size);
   };
-  return Frame(module_, __func__).Run(read, ReadResult);
+  const Frame frame(module_, __func__);
+  return ReadSectors(count, [&] { return frame.Run(read, ScanResult); });
 }
 
 int ZORDevDMAWriteATA::ExecDMAWrite(unsigned long long first, unsigned long long count,
@@ -53,5 +47,6 @@ int ZORDevDMAWriteATA::ExecDMAWrite(unsigned long long first, unsigned long long
     if (*lba48_) return command_.ExecWriteExt(first, count, size);
     command_.ExecWrite(first, count, size);
   };
-  return Frame(module_, __func__).Run(write, WriteResult);
+  const Frame frame(module_, __func__);
+  return WriteSectors([&] { return frame.Run(write, ScanResult); });
 }

@@ -102,19 +102,6 @@ class HealthRecord {
   const ByteView record_;
 };
 
-// ---- What USB says of a flash drive ----
-
-std::string BsdName(const std::string& node) {
-  std::string name = node.substr(node.rfind('/') + 1);
-  if (node.find("rdisk") != std::string::npos) name.erase(0, 1);
-  return name;
-}
-
-mac::io_service_t UsbDeviceOf(const std::string& node) {
-  return Nearest(mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(BsdName(node))),
-                 IsUsbDevice);
-}
-
 }  // namespace
 
 Card::Card(const wchar_t* module, Owned<IGenericXfer> transfer, const ISILCDevIndex& index)
@@ -145,7 +132,7 @@ int Card::_ExecuteImp() {
   std::string serial = record.Identification(), model = record.Model(),
               firmware = record.Firmware();
   if (isFlashDrive_) {
-    const auto device = UsbDeviceOf(transfer_->GetDevPath());
+    const auto device = Nearest(DiskAt(transfer_->GetDevPath()), IsUsbDevice);
     serial = mac::IORegistryEntryCreateCFProperty(device, "USB Serial Number").asString();
     if (serial.empty()) serial = kNothing;
     model =

@@ -4,6 +4,7 @@
 
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/DeviceObjects/frame.h"
+#include "Dev/ZOR/DeviceObjects/scan_result.h"
 #include "Dev/ZOR/ZORCommands/bridge_identify.h"
 
 namespace {
@@ -35,7 +36,7 @@ int Scan(const wchar_t* module, const char* operation, Command command) {
     } catch (const ZORCommandsLExcept& e) {
       TP_LOG_AS(operation, module, Failure,
                 L"ZORCommands Exception [" << static_cast<int>(e.kind) << L"]");
-      return e.kind == SILC_OPEN_FAILED ? SCAN_UNREACHABLE : SCAN_FAILED;
+      return ScanResult(e.kind);
     }
   });
 }
@@ -58,13 +59,19 @@ int ZORUsbNVMeDevReadSCSI::ExecIdentifyDisk(unsigned) {
 
 int ZORUsbNVMeDevReadSCSI::ExecDMARead(unsigned long long first, unsigned long long count,
                                        unsigned long long size) {
-  return Scan(module_, __func__, [&] { command_.ReadExecute(first, count, size); });
+  const char* operation = __func__;
+  return ReadSectors(count, [&] {
+    return Scan(module_, operation, [&] { command_.ReadExecute(first, count, size); });
+  });
 }
 
 int ZORUsbNVMeDevWriteSCSI::ExecDMAWrite(unsigned long long first, unsigned long long count,
                                          unsigned long long size) {
-  return Scan(module_, __func__, [&] {
-    const std::vector<unsigned char> zeros(count * size);
-    command_.WriteExecute(first, count, size, zeros);
+  const char* operation = __func__;
+  return WriteSectors([&] {
+    return Scan(module_, operation, [&] {
+      const std::vector<unsigned char> zeros(count * size);
+      command_.WriteExecute(first, count, size, zeros);
+    });
   });
 }

@@ -2,7 +2,8 @@
 //
 // What the drive gets to see of a password is RSAES-OAEP (SHA-256, no label) of 64 or 96 bytes:
 // the password, filled with zeros to 32 bytes; for a change the new one, likewise; and the
-// challenge that came with the drive's public key. A challenge is good for one request.
+// challenge that came with the drive's public key. A challenge is good for one request, and only
+// the last one counts: one turn at the drive lasts from the challenge to its request.
 
 #include <algorithm>
 
@@ -69,6 +70,8 @@ int ZOR_PortableWithTBMac::SendPassword(const char* operation, const PasswordReq
                                         const std::string& password,
                                         const std::string& newPassword) {
   return Guarded(operation, [&]() -> int {
+    const Owned<IDriveTurn> turn(m_pSntXfer->TakeTurn());
+    if (!turn) return eResult_Failed;
     Bytes cipher(kCipherLength);
     if (!EncryptPassword(cipher, password, newPassword)) throw Refusal{L"Internal error"};
     PortablePage page(request.step);
@@ -119,6 +122,8 @@ int ZOR_PortableWithTBMac::SetMasterUserName(const std::string& name, const std:
 int ZOR_PortableWithTBMac::UpdateName(const std::string& name, const std::string& password) {
   constexpr char kOperation[] = "SetMasterUserName";
   return Guarded(kOperation, [&]() -> int {
+    const Owned<IDriveTurn> turn(m_pSntXfer->TakeTurn());
+    if (!turn) return eResult_Failed;
     Bytes cipher(kCipherLength);
     if (!EncryptPassword(cipher, password, "")) throw Refusal{L"Internal error"};
     PortablePage page(kChangeName);

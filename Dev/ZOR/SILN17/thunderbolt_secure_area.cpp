@@ -17,6 +17,8 @@ int ZOR_PortableWithTBMac::ShadowAreaWrite(unsigned long, Bytes& chunk) {
   return Guarded(kOperation, [&]() -> int {
     if (!m_sareaKey) m_sareaKey = SecureAreaKey::Load();
     if (!m_sareaKey) throw Refusal{L"The installation has no key for secure areas"};
+    const Owned<IDriveTurn> turn(m_pSntXfer->TakeTurn());
+    if (!turn) return eResult_Failed;
     Bytes challenge(kPage);
     if (Receive(kOperation, eSPSP_ShadowAreaChallenge, challenge) != eResult_Done) {
       return eResult_Failed;

@@ -19,6 +19,8 @@ ScopedSession::~ScopedSession() {
 int ScopedSession::Begin(eUID sp, eUID authority, std::vector<unsigned char> credential,
                          bool withTransaction) {
   WipeAtEnd wipe(credential);
+  turn_.reset(device->m_pScsiXfer->TakeTurn());
+  if (!turn_) return result = SILC_FAILED;
   result = device->StartSession(sp, authority, credential);
   // An earlier user of the drive may have left a session open.
   if (result != SILC_OK && device->StackReset() == SILC_OK &&
@@ -61,6 +63,7 @@ int ScopedSession::Finish() {
     if (succeeded && !taken) result = SILC_FAILED;
   }
   CloseSession();
+  turn_.reset();
   return result;
 }
 

@@ -6,13 +6,16 @@
 //   return session.Finish();
 //
 // Only `Finish` commits: a transaction that the scope leaves in any other way is aborted, by an
-// exception too. Let a session end before the next one begins: the drive has one at a time.
+// exception too. Let a session end before the next one begins: the drive has one at a time. Until
+// then nobody else gets a turn at it.
 
 #pragma once
 
 #include <vector>
 
+#include "Dev/Foun/release.h"
 #include "Dev/ZOR/SILU17/tcg_identifiers.h"
+#include "Dev/ZOR/ZORCommon/drive_turn.h"
 
 class ZOR_UsbNVMeWithTCG;
 
@@ -45,6 +48,7 @@ class ScopedSession {
 
   ZOR_UsbNVMeWithTCG* device;
   const char* operation_;
+  Owned<IDriveTurn> turn_;
   bool sessionOpen = false;
   bool transactionOpen = false;
 };

@@ -4,10 +4,10 @@
 #include <cerrno>
 
 #include "Dev/Foun/logger.h"
+#include "Dev/ZOR/ZORCommands/bridge_sense.h"
 #include "Dev/ZOR/ZORCommon/drive_address.h"
 #include "Dev/ZOR/ZORCommon/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/errors.h"
-#include "Dev/ZOR/ZORCommon/scsi_sense.h"
 #include "mac/internal_drive.h"
 
 namespace {
@@ -15,7 +15,7 @@ namespace {
 enum Protocol { NON_DATA = 3, PIO_IN = 4, PIO_OUT = 5, DMA = 6 };
 
 constexpr unsigned kNoLimit = 0xFFFF;  // seconds
-constexpr uint8_t kCheckCondition = 0x02;
+constexpr uint8_t kCheckCondition = 0x02, kBusy = 0x08;
 
 using Sense = std::array<uint8_t, 32>;
 
@@ -30,11 +30,9 @@ constexpr Fixed kAtaStatusReturn[] = {{0, 0x72}, {1, 0x01}, {3, 0x1D},  {7, 0x0E
 bool HoldsRegisters(const Sense& sense) { return sense[0] == 0x72 && sense[8] == 0x09; }
 
 // Bridges report the registers with the key "recovered error", or nothing at all. Any other key
-// says that the command never came to the drive.
-bool IsRefusal(const Sense& sense) {
-  if (sense[0] == 0 || HoldsRegisters(sense)) return false;
-  const bool descriptorFormat = (sense[0] & 0x7F) >= 0x72;
-  return (sense[descriptorFormat ? 1 : 2] & 0x0F) > ParsedSense::RECOVERED_ERROR;
+// says that the command never came to the drive, or how it failed there.
+int KeyWithoutRegisters(const Sense& sense) {
+  return HoldsRegisters(sense) ? int{ParsedSense::RECOVERED_ERROR} : SenseKeyOf(sense.data());
 }
 
 }  // namespace
@@ -124,11 +122,19 @@ AtaOutput_D2H MacSPT::SendThroughBridge(const AtaInput_H2D& in, const Data& data
       entryId_, cdb.data(), static_cast<uint8_t>(cdb.size()), data.buffer, data.length,
       data.out ? MacDriverUtility::TO_DRIVE : MacDriverUtility::FROM_DRIVE, timeout, sense.data(),
       sense.size(), &status);
+  lastError = MacDriverUtility::ErrorOf(result);
   if (result != MacDriverUtility::COMPLETED) {
-    lastError = errno;
     throw SPTException(SPTException::REQUEST_FAILED, "SendSCSIcmd failed");
   }
-  if ((status & ~kCheckCondition) != 0 || (status == kCheckCondition && IsRefusal(sense))) {
+  const int key = status == kCheckCondition ? KeyWithoutRegisters(sense) : 0;
+  if (key == ParsedSense::MEDIUM_ERROR) {
+    AtaOutput_D2H unreadable;
+    unreadable.error = AtaOutput_D2H::UNC;
+    unreadable.status = AtaOutput_D2H::DRDY | AtaOutput_D2H::ERR;
+    return unreadable;
+  }
+  if ((status & ~kCheckCondition) != 0 || key > ParsedSense::RECOVERED_ERROR) {
+    lastError = status == kBusy || MayBeAskedAgain(key) ? EAGAIN : EIO;
     throw SPTException(SPTException::STATUS_NOT_OK, "DeviceIoControl status is not ok");
   }
 
@@ -202,9 +208,10 @@ AtaOutput_D2H MacSPT::SendToInternalDrive(uint64_t service, const AtaInput_H2D& 
         uint64_t{in.lbaLowExt} << 24 | uint64_t{in.lbaMidExt} << 32 | uint64_t{in.lbaHighExt} << 40;
   }
   const int direction = data.buffer == nullptr ? 0 : data.out ? 1 : 2;
-  if (mac::SendAtaCommand(service, command, data.buffer, data.length, direction, timeout) !=
-      mac::kIOReturnSuccess) {
-    lastError = errno;
+  const mac::IOReturn result =
+      mac::SendAtaCommand(service, command, data.buffer, data.length, direction, timeout);
+  lastError = result == mac::kIOReturnSuccess ? 0 : result == mac::kIOReturnNoDevice ? ENODEV : EIO;
+  if (lastError != 0) {
     throw SPTException(SPTException::REQUEST_FAILED, "SendAtaCommand failed");
   }
 

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "Dev/Foun/byte_view.h"
+#include "Dev/ZOR/Transfers/drive_turns.h"
 #include "Dev/ZOR/ZORCommon/ata_transfer.h"
 #include "Dev/ZOR/ZORCommon/results.h"
 
@@ -47,6 +48,7 @@ class MacSPT : public IAtaXfer {
   int Close() override;
   IAtaXfer* Clone() override { return new MacSPT(path_.c_str()); }
   std::string GetDevPath() override { return path_; }
+  IDriveTurn* TakeTurn() override { return TakeTurnAt(path_); }
 
   // 1 or 3; `DMA_DataIn` answers 7 when the drive cannot be opened.
   int Non_Data(AtaOutput_D2H& out, const AtaInput_H2D& in, unsigned timeout) override;

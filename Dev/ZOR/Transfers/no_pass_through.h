@@ -5,6 +5,7 @@
 
 #include <string>
 
+#include "Dev/ZOR/Transfers/drive_turns.h"
 #include "Dev/ZOR/ZORCommon/ata_transfer.h"
 #include "Dev/ZOR/ZORCommon/nvme_controller.h"
 #include "Dev/ZOR/ZORCommon/nvme_transfer.h"
@@ -19,6 +20,7 @@ class MacAPT : public IAtaXfer {
   int Close() override { return SILC_OK; }
   IAtaXfer* Clone() override { return new MacAPT(path_.c_str()); }
   std::string GetDevPath() override { return path_; }
+  IDriveTurn* TakeTurn() override { return TakeTurnAt(path_); }
 
   int Non_Data(AtaOutput_D2H&, const AtaInput_H2D&, unsigned) override { return SILC_OK; }
   int PIO_DataOut(AtaOutput_D2H&, const AtaInput_H2D&, const unsigned char*, unsigned long,
@@ -50,6 +52,9 @@ class MacNVMeXfer : public INVMeXfer {
   void Release() override { delete this; }
   INVMeXfer* Clone() override { return new MacNVMeXfer(controller_); }
   bool IsThirdPartyVUCSupport() override { return false; }
+  IDriveTurn* TakeTurn() override {
+    return TakeTurnAt({controller_.controlPath.begin(), controller_.controlPath.end()});
+  }
 
   int SendAdminCmd_NonData(NVMeCQE*, const NVMeSQE*, unsigned) override { return SILC_OK; }
   int SendAdminCmd_DataOut(NVMeCQE*, const NVMeSQE*, unsigned char* data, unsigned length,

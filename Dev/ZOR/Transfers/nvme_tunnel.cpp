@@ -5,7 +5,6 @@
 
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/ZORCommon/drive_address.h"
-#include "Dev/ZOR/ZORCommon/drive_turn.h"
 #include "Dev/ZOR/ZORCommon/driver_channel.h"
 #include "Dev/ZOR/ZORCommon/nvme_commands.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
@@ -50,8 +49,8 @@ int MacNVMeXferRealtekVU::_SendCmd(const Command& command) {
 }
 
 int MacNVMeXferRealtekVU::_TrySendingCmd(const Command& command) try {
-  DriveTurn turn;
-  if (!turn.Begin(path_)) return SILC_FAILED;
+  const Owned<IDriveTurn> turn(TakeTurn());
+  if (!turn) return SILC_FAILED;
   int result = _SendPhase1Cmd(command);
   if (result == SILC_OK) result = _SendPhase2Cmd(command);
   if (result == SILC_OK) result = _SendPhase3Cmd(command);

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <string>
 
+#include "Dev/ZOR/Transfers/drive_turns.h"
 #include "Dev/ZOR/ZORCommon/nvme_transfer.h"
 
 // 1: all three phases took place, and the completion entry holds the drive's answer. 2: a phase was
@@ -19,6 +20,7 @@ class MacNVMeXferRealtekVU : public INVMeXfer {
 
   void Release() override { delete this; }
   INVMeXfer* Clone() override { return new MacNVMeXferRealtekVU(path_.c_str()); }
+  IDriveTurn* TakeTurn() override { return TakeTurnAt(path_); }
 
   // Tries the tunnel. Also true when the reader doesn't even answer INQUIRY.
   bool IsThirdPartyVUCSupport() override;

@@ -10,6 +10,7 @@
 #include "Dev/Foun/ProductData/cards.h"
 #include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/ZOR/Transfers/drive_turns.h"
 #include "mac/disks.h"
 #include "mac/host.h"
 #include "mac/process.h"
@@ -80,8 +81,8 @@ int MacGenericXfer::Open(bool) {
       TP_LOG_AS("Open", L"SILUX", Failure, L"After _GetAuthorization also open failed");
       return SILC_FAILED;
     }
-    if (turn_.Begin(path_)) return SILC_OK;
-    TP_LOG_AS("Open", L"SILUX", Failure, L"Disk stays in use: " << path_);
+    turn_.reset(TakeTurnAt(path_));
+    if (turn_) return SILC_OK;
     Close();
     return SILC_FAILED;
   });
@@ -96,7 +97,7 @@ int MacGenericXfer::Close() {
   mac::raw::close(descriptor_);
   descriptor_ = -1;
   inHealthMode_ = false;
-  turn_.End();
+  turn_.reset();
   return SILC_OK;
 }
 

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <string>
 
+#include "Dev/Foun/release.h"
 #include "Dev/ZOR/ZORCommon/drive_turn.h"
 #include "Dev/ZOR/ZORCommon/raw_disk_transfer.h"
 #include "Dev/ZOR/ZORCommon/results.h"
@@ -52,7 +53,7 @@ class MacGenericXfer : public IGenericXfer {
 
   std::string path_;
   int descriptor_ = -1;
-  DriveTurn turn_;  // as long as the disk is open
+  Owned<IDriveTurn> turn_;  // as long as the disk is open
   bool inHealthMode_ = false;
 };
 

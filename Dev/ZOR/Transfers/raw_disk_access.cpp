@@ -1,13 +1,12 @@
 // How a disk node that belongs to the system becomes the user's: an administrator is asked.
 
 #include <chrono>
-#include <cstring>
 
 #include "Dev/Foun/administrator.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/Transfers/raw_disk.h"
+#include "Dev/ZOR/Transfers/registry_walk.h"
 #include "mac/authorization.h"
-#include "mac/registry.h"
 
 namespace {
 
@@ -43,13 +42,9 @@ const char* PromptText() {
 }  // namespace
 
 bool CheckPathExist(const std::string& path) {
-  for (const char* prefix : {"/dev/rdisk", "/dev/disk"}) {
-    if (path.rfind(prefix, 0) != 0) continue;
-    const std::string disk = "disk" + path.substr(std::strlen(prefix));
-    if (mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(disk))) return true;
-    TP_LOG(L"SILUX", Failure, L"CheckPathExist path left");
-    return false;
-  }
+  if (BsdName(path).empty()) return false;
+  if (DiskAt(path)) return true;
+  TP_LOG(L"SILUX", Failure, L"CheckPathExist path left");
   return false;
 }
 

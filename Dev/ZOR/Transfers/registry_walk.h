@@ -20,6 +20,19 @@ inline bool IsUsbDevice(const mac::io_service_t& entry) {
          mac::IOObjectConformsTo(entry, "IOUSBDevice");
 }
 
+// "disk4", of the node "/dev/rdisk4" or "/dev/disk4"; empty for any other text.
+inline std::string BsdName(const std::string& node) {
+  for (const std::string folder : {"/dev/r", "/dev/"}) {
+    if (node.rfind(folder + "disk", 0) == 0) return node.substr(folder.size());
+  }
+  return "";
+}
+
+// The disk of such a node. None: it has left.
+inline mac::io_service_t DiskAt(const std::string& node) {
+  return mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(BsdName(node)));
+}
+
 struct InternalDisk {
   int32_t unit;
   std::string path;  // its items of the device path: "disk_num:2,smart_if_id:4294967591,"

@@ -28,7 +28,11 @@ int Guarded(const char* function, unsigned long cdbLength, Step step) try {
 
 }  // namespace
 
-int DriverScsiXfer::Open() { return OpenDrive(path_, entryId_); }
+int DriverScsiXfer::Open() {
+  const int result = OpenDrive(path_, entryId_);
+  lastError = result == SILC_OPEN_FAILED ? ENODEV : 0;
+  return result;
+}
 
 int DriverScsiXfer::Close() {
   entryId_ = 0;
@@ -44,6 +48,7 @@ int DriverScsiXfer::Send(const unsigned char* cdb, unsigned long cdbLength,
       MacDriverUtility::SendSCSIcmd(entryId_, cdb, static_cast<unsigned char>(cdbLength),
                                     noData ? nullptr : const_cast<unsigned char*>(data.data()),
                                     data.size(), direction, timeout, sense, sizeof sense, &status);
+  lastError = MacDriverUtility::ErrorOf(result);
   if (result != MacDriverUtility::COMPLETED) return result;
 
   std::copy(sense, std::end(sense), sense_);

@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "Dev/ZOR/Transfers/drive_turns.h"
 #include "Dev/ZOR/ZORCommon/scsi_transfer.h"
 
 // What the two have in common. Each transfer opens itself when needed.
@@ -19,6 +20,7 @@ class DriverScsiXfer : public IScsiXfer {
 
   void Release() override { delete this; }
   std::string GetDevPath() override { return path_; }
+  IDriveTurn* TakeTurn() override { return TakeTurnAt(path_); }
   const void* GetSenseData() override { return sense_; }  // of the last command that completed
   int Open() override;
   int Close() override;

@@ -73,6 +73,8 @@ int MacSNTXfer::_DataInOut(SNTOutput_D2H& out, const SNTInput_H2D& in, unsigned 
   if (entryId_ == 0) {
     entryId_ = RegistryId(controller_.controlPath.data(), "entry_id:").value_or(0);
   }
+  const Owned<IDriveTurn> turn(TakeTurn());
+  if (!turn) return SILC_NOT_SENT;
   if (entryId_ == 0) return SendSecurityProtocol(out, in, data, length, direction, timeout);
 
   unsigned char status = 0;
@@ -111,6 +113,8 @@ std::optional<NVMeCQE> MacSNTXfer::SendInbox(const NVMeAdminCommandSet& command,
                                              unsigned timeout) {
   const uint64_t service = RegistryId(controller_.controlPath.data(), "smart_if_id:").value_or(0);
   if (service == 0) return std::nullopt;
+  const Owned<IDriveTurn> turn(TakeTurn());
+  if (!turn) return std::nullopt;
 
   mac::NvmeCommand entries;
   const std::vector<uint8_t> submission = command.ToRawSQE();

@@ -12,10 +12,12 @@
 #include <string>
 #include <vector>
 
+#include "Dev/ZOR/Transfers/drive_turns.h"
 #include "Dev/ZOR/ZORCommon/nvme_controller.h"
 #include "Dev/ZOR/ZORCommon/nvme_records.h"
 #include "Dev/ZOR/ZORCommon/snt_transfer.h"
 
+// Each request holds a turn at the drive: the Thunderbolt drive's window takes one at a time.
 class MacSNTXfer : public ISNTXfer {
  public:
   explicit MacSNTXfer(DEVICE_BDF controller) : controller_(std::move(controller)) {}
@@ -23,6 +25,7 @@ class MacSNTXfer : public ISNTXfer {
   ISNTXfer* Clone() override { return new MacSNTXfer(controller_); }
   void Release() override { delete this; }
   std::string GetCtrlPath() override;  // with the zero that ends it, unless it is empty
+  IDriveTurn* TakeTurn() override { return TakeTurnAt(GetCtrlPath()); }
 
   int NoData(SNTOutput_D2H& out, const SNTInput_H2D& in, unsigned timeout) override;  // always 3
   int DataOut(SNTOutput_D2H& out, const SNTInput_H2D& in, unsigned char* data, unsigned long length,

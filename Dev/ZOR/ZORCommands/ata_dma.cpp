@@ -39,30 +39,41 @@ AtaInput_H2D SectorCommand(const char* operation, uint8_t command, const Reach& 
   return in;
 }
 
+// Runs a command. Transfers have one result for all that keeps a drive from answering: the last
+// error tells more.
+template <class Command>
+void Run(Command command) try {
+  command();
+} catch (ZORCommandsLExcept& e) {
+  if (e.code == ENODEV) e.kind = SILC_OPEN_FAILED;
+  if (e.code == EAGAIN) e.kind = SILC_BUSY;
+  throw;
+}
+
 }  // namespace
 
 void ATADevDMARead::ExecRead(unsigned long long first, unsigned long long count,
                              unsigned long long size) {
   const AtaInput_H2D in = SectorCommand(__func__, 0xC8, kShort, first, count);
   data_.resize(count * size);
-  _CheckFisAndThrow(SendDmaIn(__func__, in, data_));
+  Run([&] { _CheckFisAndThrow(SendDmaIn("ExecRead", in, data_)); });
 }
 
 void ATADevDMARead::ExecReadExt(unsigned long long first, unsigned long long count,
                                 unsigned long long size) {
   const AtaInput_H2D in = SectorCommand(__func__, 0x25, kExtended, first, count);
   data_.resize(count * size);
-  _CheckFisAndThrow(SendDmaIn(__func__, in, data_));
+  Run([&] { _CheckFisAndThrow(SendDmaIn("ExecReadExt", in, data_)); });
 }
 
 void ATADevDMAwrite::ExecWrite(unsigned long long first, unsigned long long count,
                                unsigned long long size) {
   const AtaInput_H2D in = SectorCommand(__func__, 0xCA, kShort, first, count);
-  CheckConfirmed(SendDmaOut(__func__, in, std::vector<uint8_t>(count * size)));
+  Run([&] { CheckConfirmed(SendDmaOut("ExecWrite", in, std::vector<uint8_t>(count * size))); });
 }
 
 void ATADevDMAwrite::ExecWriteExt(unsigned long long first, unsigned long long count,
                                   unsigned long long size) {
   const AtaInput_H2D in = SectorCommand(__func__, 0x35, kExtended, first, count);
-  CheckConfirmed(SendDmaOut(__func__, in, std::vector<uint8_t>(count * size)));
+  Run([&] { CheckConfirmed(SendDmaOut("ExecWriteExt", in, std::vector<uint8_t>(count * size))); });
 }

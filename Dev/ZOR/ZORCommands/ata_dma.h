@@ -7,7 +7,8 @@
 
 #include "Dev/ZOR/ZORCommands/ata_command.h"
 
-// All operations throw `ZORCommandsLExcept` unless the drive has moved every sector.
+// All operations throw `ZORCommandsLExcept` unless the drive has moved every sector: OPEN_FAILED
+// when it isn't there, BUSY when it may be asked again, UNCORRECTABLE when its medium is damaged.
 // Some bridges tell nothing of a command: a read then counts as done, a write as failed.
 class ATADevDMARead : private ATACommandBase {
  public:

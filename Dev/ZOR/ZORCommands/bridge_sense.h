@@ -6,12 +6,20 @@
 #include "Dev/ZOR/ZORCommon/scsi_sense.h"
 #include "Dev/ZOR/ZORCommon/scsi_transfer.h"
 
-inline int SenseKeyOf(IScsiXfer& transfer) {
-  const auto* sense = static_cast<const uint8_t*>(transfer.GetSenseData());
+inline int SenseKeyOf(const uint8_t* sense) {  // `IScsiXfer::kSenseLength` bytes
   const ParsedSense parsed = SCSICommandBase::_ParseSense(sense, IScsiXfer::kSenseLength);
   // A bridge may refuse a command by speaking of an earlier one that failed.
   const bool isOfAnotherCommand = sense[0] != 0 && parsed.responseCode == ParsedSense::UNKNOWN;
   return isOfAnotherCommand ? ParsedSense::NOT_READY : parsed.senseKey;
+}
+
+inline int SenseKeyOf(IScsiXfer& transfer) {
+  return SenseKeyOf(static_cast<const uint8_t*>(transfer.GetSenseData()));
+}
+
+// The drive has not begun with the command, and will take it soon.
+inline bool MayBeAskedAgain(int senseKey) {
+  return senseKey == ParsedSense::NOT_READY || senseKey == ParsedSense::UNIT_ATTENTION;
 }
 
 inline bool BridgeRefused(IScsiXfer& transfer) {

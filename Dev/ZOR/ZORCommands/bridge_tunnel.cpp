@@ -3,7 +3,6 @@
 #include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/ZORCommands/bridge_sense.h"
-#include "Dev/ZOR/ZORCommon/drive_turn.h"
 
 std::optional<NVMeCQE> BridgeTunnel::Run(const NVMeAdminCommandSet& command, Direction direction,
                                          std::vector<uint8_t>& data) const {
@@ -23,11 +22,8 @@ std::optional<NVMeCQE> BridgeTunnel::Run(const NVMeAdminCommandSet& command, Dir
     return false;
   };
 
-  DriveTurn turn;
-  if (!turn.Begin(transfer.GetDevPath())) {
-    TP_LOG_AS(operation, module, Failure, L"Drive stays in use");
-    return std::nullopt;
-  }
+  const Owned<IDriveTurn> turn(transfer.TakeTurn());
+  if (!turn) return std::nullopt;
   std::vector<uint8_t> entry = command.ToRawSQE(), completion(16);
   if (!passes(SUBMIT, TO_DRIVE, entry) || !passes(EXECUTE, direction, data) ||
       !passes(COMPLETE, FROM_DRIVE, completion)) {

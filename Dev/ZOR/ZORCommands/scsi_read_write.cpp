@@ -19,6 +19,17 @@ Block Sectors(unsigned char code, uint64_t first, uint64_t count) {
   return block;
 }
 
+// Of a command that has just been sent, with the transfer's result.
+eSILC_Err Outcome(IScsiXfer& transfer, int sent) {
+  if (sent != SILC_OK) {
+    return transfer.lastError == ENODEV ? SILC_OPEN_FAILED : static_cast<eSILC_Err>(sent);
+  }
+  const int key = SenseKeyOf(transfer);
+  if (key == ParsedSense::MEDIUM_ERROR) return SILC_UNCORRECTABLE;
+  if (MayBeAskedAgain(key)) return SILC_BUSY;
+  return key > ParsedSense::RECOVERED_ERROR ? SILC_SCSI_REQUEST_FAILED : SILC_OK;
+}
+
 }  // namespace
 
 void ScsiReadWrite::ReadExecute(unsigned long long first, unsigned long long count,
@@ -26,19 +37,20 @@ void ScsiReadWrite::ReadExecute(unsigned long long first, unsigned long long cou
   const CloseAtEnd<IScsiXfer> close{*transfer_};
   data_.resize(count * size);
   Block block = Sectors(0x88, first, count);
-  int result = transfer_->DataIn(block.data(), block.size(), data_, kCommandTimeout);
-  if (result == SILC_OK && BridgeRefused(*transfer_)) result = SILC_SCSI_REQUEST_FAILED;
-  if (result == SILC_OK) return;
+  const int sent = transfer_->DataIn(block.data(), block.size(), data_, kCommandTimeout);
+  const eSILC_Err outcome = Outcome(*transfer_, sent);
+  if (outcome == SILC_OK) return;
   TP_LOG(L"SCSIReadDevice", Failure, L"SCSI Read failed.");
-  throw ZORCommandsLExcept(static_cast<eSILC_Err>(result), errno, nullptr);
+  throw ZORCommandsLExcept(outcome, errno, nullptr);
 }
 
 void ScsiReadWrite::WriteExecute(unsigned long long first, unsigned long long count,
                                  unsigned long long, const std::vector<unsigned char>& data) {
   const CloseAtEnd<IScsiXfer> close{*transfer_};
   Block block = Sectors(0x8A, first, count);
-  const int result = transfer_->DataOut(block.data(), block.size(), data, kCommandTimeout);
-  if (result == SILC_OK && !BridgeRefused(*transfer_)) return;
+  const int sent = transfer_->DataOut(block.data(), block.size(), data, kCommandTimeout);
+  const eSILC_Err outcome = Outcome(*transfer_, sent);
+  if (outcome == SILC_OK) return;
   TP_LOG(L"SCSIWriteDevice", Failure, L"Ioctl failed");
-  throw ZORCommandsLExcept(SILC_SCSI_REQUEST_FAILED, errno, nullptr);
+  throw ZORCommandsLExcept(outcome, errno, nullptr);
 }

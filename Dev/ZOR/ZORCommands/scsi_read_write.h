@@ -6,8 +6,9 @@
 
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
-// Both operations throw `ZORCommandsLExcept` unless the drive has moved every sector. The transfer
-// is open no longer than a command.
+// Both operations throw `ZORCommandsLExcept` unless the drive has moved every sector: OPEN_FAILED
+// when it isn't there, BUSY when it may be asked again, UNCORRECTABLE when its medium is damaged.
+// The transfer is open no longer than a command.
 class ScsiReadWrite {
  public:
   explicit ScsiReadWrite(IScsiXfer* transfer) : transfer_(transfer) {}  // takes it over

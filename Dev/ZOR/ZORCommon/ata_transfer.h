@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <string>
 
+#include "Dev/ZOR/ZORCommon/drive_turn.h"
+
 // The task file sent to the device. Senders fill what they need.
 struct AtaInput_H2D {
   enum Size : uint8_t { SHORT_COMMAND = 1, EXTENDED_COMMAND = 2 };  // 28-bit, 48-bit
@@ -62,8 +64,10 @@ class IAtaXfer {
   virtual int DMA_DataIn(AtaOutput_D2H& out, const AtaInput_H2D& in, unsigned char* data,
                          unsigned long length, unsigned timeout) = 0;
   virtual std::string GetDevPath() = 0;
+  virtual IDriveTurn* TakeTurn() = 0;  // keeps others away (drive_turn.h)
 
-  // errno of the last request that the driver failed; 0 in a clone. ENODATA: the bridge's answer
-  // to the last command lacks the drive's registers, so `out` is made up.
+  // Why the last command failed; 0 in a clone. ENODEV: no drive is there to answer, or it has no
+  // power. EAGAIN: it was busy, or had other news, and may be asked again. ENODATA, of a command
+  // that did not fail: the bridge's answer lacks the drive's registers, so `out` is made up.
   int32_t lastError = 0;
 };

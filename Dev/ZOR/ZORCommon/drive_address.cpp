@@ -19,8 +19,16 @@ std::optional<uint64_t> RegistryId(const char* path, const std::string& key) {
 }
 
 int OpenDrive(const std::string& path, uint64_t& entryId) try {
+  const auto isThere = [](const mac::Value& matching) {
+    return static_cast<bool>(mac::IOServiceGetMatchingService(matching));
+  };
+  const auto isLost = [&](uint64_t id) {
+    return id != 0 && !isThere(mac::IORegistryEntryIDMatching(id));
+  };
   const auto unit = DevPathValue(path, "disk_num:");
-  if (!unit || !mac::IOServiceGetMatchingService(mac::IOBSDNameMatching("disk" + *unit))) {
+  if (!unit || !isThere(mac::IOBSDNameMatching("disk" + *unit)) ||
+      isLost(RegistryId(path.c_str(), "entry_id:").value_or(0)) ||
+      isLost(RegistryId(path.c_str(), "smart_if_id:").value_or(0))) {
     TP_LOG_AS("Open", L"SILUX", Failure, L"Failed to open the device");
     return SILC_OPEN_FAILED;
   }

@@ -1,25 +1,22 @@
 // Who has a drive to himself.
 //
-// Some drives take a command in several steps: memory cards in reads, drives behind a tunnel in
-// phases. Steps of two commands that mix make others of them, and their answers go to whoever asks
-// first. A card may even stay in health mode, where it hides its owner's files.
+// Many requests take several commands: a session and its calls, a challenge and what it is good
+// for, the phases of a tunnel, the reads that a card takes for a command. Those of two users that
+// mix make others of them, and an answer goes to whoever asks first. So whoever sends such commands
+// takes a turn at the drive before the first, and keeps it until the last is answered:
+//
+//   const Owned<IDriveTurn> turn(transfer.TakeTurn());
+//   if (!turn) return SILC_FAILED;
+//
+// The transfer layer that serves the drive keeps the turns, for all plug-ins of the process. Turns
+// are given in the order in which they were asked for. A thread that has the drive gets another
+// turn at once, and the drive is free when it has released all of them.
 
 #pragma once
 
-#include <optional>
-#include <string>
-
-class DriveTurn {
+// Ends with its release, on whatever thread.
+class IDriveTurn {
  public:
-  DriveTurn() = default;
-  DriveTurn(const DriveTurn&) = delete;
-  DriveTurn& operator=(const DriveTurn&) = delete;
-  ~DriveTurn() { End(); }
-
-  // Waits until nobody else in this library has the drive. False: somebody keeps it too long.
-  bool Begin(const std::string& devicePath);
-  void End();
-
- private:
-  std::optional<std::string> drive_;
+  virtual ~IDriveTurn() = default;
+  virtual void Release() = 0;
 };

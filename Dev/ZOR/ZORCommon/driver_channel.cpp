@@ -1,6 +1,7 @@
 #include "Dev/ZOR/ZORCommon/driver_channel.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 
 #include "Dev/Foun/logger.h"
@@ -32,6 +33,11 @@ _eDirection InRequest(unsigned char direction) {
 }
 
 }  // namespace
+
+int MacDriverUtility::ErrorOf(int result) {
+  if (result == COMPLETED) return 0;
+  return result == FAILED ? EIO : ENODEV;
+}
 
 int MacDriverUtility::SCSIDeviceIo(unsigned long long entryId, void* request) {
   const auto driver = mac::IOServiceGetMatchingService(mac::IORegistryEntryIDMatching(entryId));

@@ -19,6 +19,10 @@ class MacDriverUtility {
   };
   enum eDataDir : unsigned char { FROM_DRIVE = 0, TO_DRIVE = 1, NO_DATA = 2 };
 
+  // Why a request failed, as a transfer's last system error: ENODEV when no drive could have
+  // answered, else EIO. 0 for one that has completed.
+  static int ErrorOf(int result);
+
   // `request` is a `_SCSI_COMMAND` (Driver/request.h); the driver writes its answer into it.
   static int SCSIDeviceIo(unsigned long long entryId, void* request);
 

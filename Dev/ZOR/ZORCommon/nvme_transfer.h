@@ -7,6 +7,8 @@
 
 #include <cstdint>
 
+#include "Dev/ZOR/ZORCommon/drive_turn.h"
+
 class INVMeXfer {
  public:
   struct NVMeSQE {
@@ -31,6 +33,8 @@ class INVMeXfer {
                                  unsigned length, unsigned timeout) = 0;
   virtual int SendNVMCmd_DataIn(NVMeCQE* cqe, const NVMeSQE* sqe, unsigned char* data,
                                 unsigned length, unsigned timeout) = 0;
+
+  virtual IDriveTurn* TakeTurn() = 0;  // keeps others away (drive_turn.h)
 
   int32_t lastError = 0;  // errno of the last request that the driver failed; 0 in a clone
 };

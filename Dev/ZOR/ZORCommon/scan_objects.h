@@ -11,14 +11,15 @@
 
 #include "Dev/ZOR/ZORCommon/interface_ids.h"
 
-// Every value but 1 is a failure. Who scans goes on after all of them but UNREACHABLE.
+// Every value but 1 is a failure. Who scans goes on after all of them but UNREACHABLE, reads sector
+// by sector where many could not be read at once, and takes each that fails then for a bad one.
 enum eScanResult : int32_t {
   SCAN_OK = 1,
   SCAN_UNREACHABLE = 2,
   SCAN_STD_EXCEPTION = 5,
   SCAN_FAILED = 6,  // refused by the drive, or unsent because no command can carry it
   SCAN_BUSY = 7,
-  SCAN_UNCORRECTABLE = 10,  // an ATA drive says that the sectors cannot be read
+  SCAN_UNCORRECTABLE = 10,  // the drive says that the sectors cannot be read
 };
 
 class ISILDevDMARead {
@@ -28,7 +29,9 @@ class ISILDevDMARead {
   virtual ~ISILDevDMARead() = default;
   virtual void Release() = 0;
 
-  // Whether the drive can read all of these sectors. Nobody gets their data.
+  // Whether the drive can read all of these sectors. Nobody gets their data. Of a single sector the
+  // answer is OK, UNCORRECTABLE, or UNREACHABLE for whatever else kept the drive from reading it: a
+  // sector that counts as bad is overwritten later.
   virtual int ExecDMARead(unsigned long long firstLba, unsigned long long sectors,
                           unsigned long long bytesPerSector) = 0;
 

@@ -9,7 +9,14 @@
 // All zero when the sense data is not of a known format.
 struct ParsedSense {
   enum Format : int32_t { UNKNOWN = 0, FIXED = 0x70, DESCRIPTOR = 0x72 };
-  enum Key : int32_t { NO_SENSE = 0, RECOVERED_ERROR = 1, NOT_READY = 2, ILLEGAL_REQUEST = 5 };
+  enum Key : int32_t {
+    NO_SENSE = 0,
+    RECOVERED_ERROR = 1,
+    NOT_READY = 2,
+    MEDIUM_ERROR = 3,
+    ILLEGAL_REQUEST = 5,
+    UNIT_ATTENTION = 6
+  };
 
   int32_t responseCode = UNKNOWN;
   int32_t senseKey = NO_SENSE;

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "Dev/ZOR/ZORCommon/drive_turn.h"
+
 class IScsiXfer {
  public:
   static constexpr unsigned kSenseLength = 32;
@@ -25,5 +27,9 @@ class IScsiXfer {
   virtual int DataOut(unsigned char* cdb, unsigned long cdbLength,
                       const std::vector<unsigned char>& data, unsigned timeout) = 0;
 
-  int32_t lastError = 0;  // errno of the last request that the driver failed; 0 in a clone
+  virtual IDriveTurn* TakeTurn() = 0;  // keeps others away (drive_turn.h)
+
+  // Why the driver failed the last request, 0 if it didn't: ENODEV when no drive is there to
+  // answer, or it has no power. 0 in a clone.
+  int32_t lastError = 0;
 };

@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "Dev/ZOR/ZORCommon/drive_turn.h"
+
 // A command block of the caller's. More than 16 bytes are refused.
 struct SNTInput_H2D {
   const unsigned char* cdb = nullptr;
@@ -64,6 +66,8 @@ class ISNTXfer {
   // `extra` is the namespace for IDENTIFY_NAMESPACE, else 0.
   virtual int ExecuteStorageQueryProperty(eQueryType type, unsigned char* data,
                                           unsigned long length, unsigned extra) = 0;
+
+  virtual IDriveTurn* TakeTurn() = 0;  // keeps others away (drive_turn.h)
 
   int32_t lastError = 0;  // errno of the last request that the driver failed; 0 in a clone
 };

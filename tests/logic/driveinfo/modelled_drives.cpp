@@ -19,8 +19,8 @@ const struct Expected {
 } kDrives[] = {
     {"system", DIM_NVME, "disk1(disk1s1 disk1s6)", 2, "Example, 8 x 4"},
     {"sata", DIM_SATA, "disk2s1 disk2s3", 4, "ATA8-ACS, mode 3"},
-    {"usb-sata", DIM_USB_SATA, "disk3s1", 1, "USB 4 of 5"},
-    {"usb-nvme", DIM_USB_NVME, "disk5(disk5s1 disk5s2 disk5s3)", 2, "USB 5 of 5"},
+    {"usb-sata", DIM_USB_SATA, "disk3s1", 1, "USB 4"},
+    {"usb-nvme", DIM_USB_NVME, "disk5(disk5s1 disk5s2 disk5s3)", 2, "USB 5"},
     {"thunderbolt", DIM_NVME, "disk6s2", 2, "Orvenda, 8 x 4"},
     {"sd-card", DIM_SD_CARD_USB_READER, "disk7s1 disk7s2 disk7s5 disk7s6", 4, "fast USB 4"},
     {"flash", DIM_USB_FLASH_DRIVE, "disk8s1", 1, "USB 4"},
@@ -49,7 +49,7 @@ std::string LinkOf(const IDIM& drives, unsigned drive) {
          << nvme->GetPCICurLinkWidth();
   } else if (kind <= DIM_USB_NVME) {
     const Owned<IDIUsb> usb(drives.GetNewDiskInfo_ExtUSB(drive));
-    text << "USB " << usb->GetUsbSpeed() << " of " << usb->GetSystemMaxUSBSlotSpeed();
+    text << "USB " << usb->GetUsbSpeed();
   } else {
     const Owned<IDIMM_UFD_SDC> card(drives.GetNewDiskInfo_ExtSDC_UFD(drive));
     text << (card->GetIsOrvendaHighPerformanceCardReader() ? "fast " : "") << "USB "
@@ -91,12 +91,10 @@ void ExpectRecords(const Drives& drives, const Expected& expected) {
 
 TEST(ModelledDrives, AreRecordedAsTheyAre) {
   const control::TestMachine machine;
-  Drives drives;
-  drives.SystemInfo().UpdateSysInfo();  // knows the fastest port then
   for (const Expected& drive : kDrives) {
     control::Run({"drive", drive.drive, "temperature=" + std::to_string(TemperatureOf(drive))});
   }
-  drives->UpdateDiskInfoHome();
+  Drives drives;
   EXPECT_EQ(drives->GetDiskCount(), std::size(kDrives));
   for (const Expected& drive : kDrives) ExpectRecords(drives, drive);
 
@@ -125,6 +123,18 @@ TEST(ModelledDrives, PortableOnesTellTheirSecurity) {
     EXPECT_EQ(record->GetSAreaVersion(), state.area) << state.drive;
   }
   EXPECT_FALSE(drives.Common("usb-nvme")->IsSareaUpdateRequired());
+}
+
+TEST(ModelledDrives, NvmeOnesFollowTheirControllerAndModel) {
+  Drives drives({"system"});
+  EXPECT_TRUE(drives.Common("system")->IsOrvendaNVMeCandidateWithSC());
+  control::Run({"property", "system/IONVMeController", "Vendor Name", R"("A Standard one")"});
+  control::Run({"drive", "system", "model=Orvenda SSD 902"});
+  drives->UpdateOneDiskInfo(0);
+  EXPECT_FALSE(drives.Common("system")->IsOrvendaNVMeCandidateWithSC());
+  const Owned<IDINVMe> link(drives->GetNewDiskInfo_ExtNVMe(0));
+  EXPECT_EQ(link->GetPCIDeviceMaxSpeed(), 5);  // not in a slot of the fourth generation
+  EXPECT_EQ(link->GetPCIDeviceMaxWidth(), 2);
 }
 
 // The reader's revision and the card's codes decide.

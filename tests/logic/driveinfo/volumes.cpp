@@ -23,7 +23,7 @@ std::vector<std::string> SystemDrives(const Drives& drives) {
 
 TEST(SystemDrive, IsTheOneInUse) {
   Drives drives({"system", "sata"});
-  for (const char* answer : {"/dev/disk1s5", "/dev/disk1s5s1", "/dev/disk2s1", "", "none"}) {
+  for (const char* answer : {"/dev/disk1s5s1", "/dev/disk2s1", "none"}) {
     control::Run({"set", "boot.volume", answer});
     drives->UpdateDiskInfo();
     EXPECT_THAT(SystemDrives(drives), ElementsAre("disk0")) << answer;

@@ -5,6 +5,7 @@
 
 #include "Dev/ZOR/DeviceObjects/ata_scan.h"
 #include "Dev/ZOR/DeviceObjects/usb_nvme_scan.h"
+#include "mac/control/control.h"
 #include "tests/support/fake_transfer.h"
 
 namespace {
@@ -12,6 +13,8 @@ namespace {
 using testing::Each;
 using testing::ElementsAre;
 using testing::SizeIs;
+
+namespace control = mac::control;
 
 constexpr wchar_t kModule[] = L"TEST";
 
@@ -39,27 +42,34 @@ struct AtaDrive : FakeDrive {
   FakeAnswer answer;
 };
 
+// Of a single sector nothing else is told: it would count as bad.
 TEST(AtaScan, TheDrivesOwnAnswerCounts) {
+  const control::TestMachine machine;
+  control::SetClockSpeed(1000);  // a busy drive is asked again for a while
   const struct {
-    int result;
+    int result, lastError;
     uint8_t status, error;
-    int read, write;
+    int readOne, readMany, write;
   } cases[] = {
-      {SILC_OK, 0x50, 0, SCAN_OK, SCAN_OK},
-      {SILC_OK, 0x51, AtaOutput_D2H::UNC, SCAN_UNCORRECTABLE, SCAN_FAILED},
-      {SILC_OK, 0x51, AtaOutput_D2H::ABRT, SCAN_FAILED, SCAN_FAILED},
-      {SILC_OK, 0xD0, 0, SCAN_BUSY, SCAN_BUSY},
-      {SILC_OPEN_FAILED, 0, 0, SCAN_UNREACHABLE, SCAN_UNREACHABLE},
-      {SILC_NOT_SENT, 0, 0, SCAN_FAILED, SCAN_FAILED},
+      {SILC_OK, 0, 0x50, 0, SCAN_OK, SCAN_OK, SCAN_OK},
+      {SILC_OK, 0, 0x51, 0x40, SCAN_UNCORRECTABLE, SCAN_UNCORRECTABLE, SCAN_FAILED},
+      {SILC_OK, 0, 0x51, 0x04, SCAN_UNREACHABLE, SCAN_FAILED, SCAN_FAILED},
+      {SILC_OK, 0, 0xD0, 0, SCAN_UNREACHABLE, SCAN_BUSY, SCAN_BUSY},
+      {SILC_OPEN_FAILED, 0, 0, 0, SCAN_UNREACHABLE, SCAN_UNREACHABLE, SCAN_UNREACHABLE},
+      {SILC_NOT_SENT, ENODEV, 0, 0, SCAN_UNREACHABLE, SCAN_UNREACHABLE, SCAN_UNREACHABLE},
+      {SILC_NOT_SENT, EIO, 0, 0, SCAN_UNREACHABLE, SCAN_FAILED, SCAN_FAILED},
   };
   for (const bool lba48 : {false, true}) {
     for (const auto& c : cases) {
+      SCOPED_TRACE(testing::Message() << lba48 << " " << c.result << " " << +c.status);
       AtaDrive drive(lba48);
       drive.answer.result = c.result;
+      drive.answer.lastError = c.lastError;
       drive.answer.registers.status = c.status;
       drive.answer.registers.error = c.error;
-      EXPECT_EQ(drive.Reader()->ExecDMARead(5, 1, 512), c.read) << lba48 << +c.error;
-      EXPECT_EQ(drive.Writer()->ExecDMAWrite(5, 1, 512), c.write) << lba48 << +c.error;
+      EXPECT_EQ(drive.Reader()->ExecDMARead(5, 1, 512), c.readOne);
+      EXPECT_EQ(drive.Reader()->ExecDMARead(5, 2, 512), c.readMany);
+      EXPECT_EQ(drive.Writer()->ExecDMAWrite(5, 1, 512), c.write);
     }
   }
 }
@@ -86,7 +96,7 @@ TEST(AtaScan, NoAddressIsCutOff) {
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << c.lba48 << " " << c.first << " " << c.count);
     AtaDrive drive(c.lba48);
-    EXPECT_EQ(drive.Reader()->ExecDMARead(c.first, c.count, 512), c.reads ? SCAN_OK : SCAN_FAILED);
+    EXPECT_EQ(drive.Reader()->ExecDMARead(c.first, c.count, 512) == SCAN_OK, c.reads != 0);
     EXPECT_THAT(drive.commands, SizeIs(c.reads));
     drive.commands.clear();
     EXPECT_EQ(drive.Writer()->ExecDMAWrite(c.first, c.count, 512),
@@ -135,7 +145,7 @@ TEST(AtaScan, EachObjectKnowsItsOwnDrive) {
   const auto reader = modern.Reader();
   const auto other = old.Reader();
   EXPECT_EQ(reader->ExecDMARead(1 << 28, 1, 512), SCAN_OK);
-  EXPECT_EQ(other->ExecDMARead(1 << 28, 1, 512), SCAN_FAILED);
+  EXPECT_EQ(other->ExecDMARead(1 << 28, 1, 512), SCAN_UNREACHABLE);
 }
 
 Owned<ISILDevDMARead> Reader(FakeDrive& drive) {
@@ -152,8 +162,9 @@ TEST(UsbNvmeScan, ARefusedCommandIsNoSuccess) {
   } cases[] = {
       {SILC_OK, 0, SCAN_OK, SCAN_OK},
       {SILC_OK, 1, SCAN_OK, SCAN_OK},
-      {SILC_OK, 3, SCAN_FAILED, SCAN_FAILED},
-      {SILC_OPEN_FAILED, 0, SCAN_UNREACHABLE, SCAN_FAILED},
+      {SILC_OK, 3, SCAN_UNCORRECTABLE, SCAN_FAILED},
+      {SILC_OK, 5, SCAN_FAILED, SCAN_FAILED},
+      {SILC_OPEN_FAILED, 0, SCAN_UNREACHABLE, SCAN_UNREACHABLE},
       {SILC_STATUS_NOT_GOOD, 0, SCAN_FAILED, SCAN_FAILED},
   };
   for (const auto& c : cases) {

@@ -56,6 +56,7 @@ TEST(Scan, FindsAndMendsExactlyTheBadSectors) {
     EXPECT_THAT(Bad(*reader), ElementsAre());
 
     control::Run({"drive", c.drive, "bad=0,700-702," + std::to_string(last), "badWrite=701"});
+    EXPECT_EQ(reader->ExecDMARead(0, 8, size), SCAN_UNCORRECTABLE);
     const Sectors bad = Bad(*reader);
     EXPECT_THAT(bad, ElementsAre(0, 700, 701, 702, last));
 
@@ -71,22 +72,52 @@ TEST(Scan, FindsAndMendsExactlyTheBadSectors) {
 TEST(Scan, ADriveThatHasLeftEndsIt) {
   const Service service({"sata", "usb-sata", "usb-nvme"});
   for (const std::string drive : {"sata", "usb-sata", "usb-nvme"}) {
+    SCOPED_TRACE(drive);
     const auto reader = Reader(service, drive);
-    EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_OK) << drive;
+    const auto writer = service.Make<ISILDevDMAWrite>(drive, kInterfaceDevDmaWrite);
+    const std::string disk = DiskOf(drive);
+    EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_OK);
     control::Run({"detach", drive});
-    EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_UNREACHABLE) << drive;
+    EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_UNREACHABLE);
+
+    // Also when it is back, as another device with the same disk number.
+    control::Run({"attach", drive});
+    ASSERT_EQ(DiskOf(drive), disk);
+    EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_UNREACHABLE);
+    EXPECT_EQ(reader->ExecDMARead(0, 1, 512), SCAN_UNREACHABLE);
+    EXPECT_EQ(writer->ExecDMAWrite(0, 1, 512), SCAN_UNREACHABLE);
   }
 }
 
-// Some bridges say no more than that they are busy.
-TEST(Scan, ARefusalWithoutAReasonIsOne) {
-  const Service service({"usb-nvme"});
-  const auto reader = Reader(service, "usb-nvme");
-  const auto writer = service.Make<ISILDevDMAWrite>("usb-nvme", kInterfaceDevDmaWrite);
-  control::Run({"fault", "drive.scsi", "usb-nvme", "status=8", "times=2"});
-  EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_FAILED);
-  EXPECT_EQ(writer->ExecDMAWrite(0, 8, 512), SCAN_FAILED);
-  EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_OK);
+// A sector that counts as bad is overwritten.
+TEST(Scan, OnlyTheDrivesVerdictOnItsMediumMakesASectorBad) {
+  const Service service({"usb-sata", "usb-nvme"});
+  const struct {
+    std::vector<std::string> fault;
+    int one, many;
+  } cases[] = {
+      {{"status=8", "times=2"}, SCAN_OK, SCAN_OK},
+      {{"key=6", "asc=0x29", "times=2"}, SCAN_OK, SCAN_OK},
+      {{"key=2", "asc=4", "times=always"}, SCAN_UNREACHABLE, SCAN_BUSY},
+      {{"key=3", "asc=0x11"}, SCAN_UNCORRECTABLE, SCAN_UNCORRECTABLE},
+      {{"key=5", "asc=0x24"}, SCAN_UNREACHABLE, SCAN_FAILED},
+  };
+  control::SetClockSpeed(100);
+  for (const std::string drive : {"usb-sata", "usb-nvme"}) {
+    const auto reader = Reader(service, drive);
+    for (const auto& c : cases) {
+      SCOPED_TRACE(drive + " " + c.fault.front());
+      Fault({"drive.scsi", drive}, c.fault);
+      EXPECT_EQ(reader->ExecDMARead(0, 1, 512), c.one);
+      control::Run({"fault", "off"});
+      Fault({"drive.scsi", drive}, c.fault);
+      EXPECT_EQ(reader->ExecDMARead(0, 8, 512), c.many);
+      control::Run({"fault", "off"});
+    }
+    control::Run({"power", drive, "0"});
+    EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_UNREACHABLE) << drive;
+    control::Run({"power", drive, "2"});
+  }
 }
 
 // A bridge that tells nothing of a write hasn't said that the sector is mended.

@@ -1,0 +1,13 @@
+// The service's process: one for each user, until SIGUSR1 ends it. Its status is 0, or -1 when it
+// must not run.
+
+#include <signal.h>
+
+#include "Dev/App/TalveronSVC/Entry/monitor.h"
+
+int main() {
+  // A peer that has gone is an error of the write, not the service's end.
+  signal(SIGPIPE, SIG_IGN);
+  TalSVCInterface service(std::make_unique<TalSVCMonitorMac>());
+  return service.Init() == 1 && service.Run() == 1 ? 0 : -1;
+}

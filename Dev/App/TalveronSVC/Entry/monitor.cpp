@@ -1,0 +1,83 @@
+#include "Dev/App/TalveronSVC/Entry/monitor.h"
+
+#include <signal.h>
+
+#include <string>
+#include <system_error>
+
+#include "Dev/Foun/filesystem.h"
+#include "Dev/Foun/host.h"
+#include "mac/host.h"
+#include "mac/process.h"
+#include "mac/run_loop.h"
+
+namespace fs = ghc::filesystem;
+
+namespace {
+
+constexpr char kProgram[] = "OrvendaTalveronSVC";
+constexpr char kApplication[] = "/Orvenda/Orvenda Talveron/OrvendaTalveron.app";
+constexpr char kShortcut[] = "/Applications/OrvendaTalveron.app";
+
+// From an application folder of the system or of any user.
+bool IsInstalled(const std::string& path) {
+  const size_t library = path.find("/Library");
+  const std::string folder = std::string("/Library/Application Support") + kApplication;
+  return library != std::string::npos && path.compare(library, folder.size(), folder) == 0;
+}
+
+// What the path itself names, a link too, wherever that leads.
+void DeleteShortCut(const fs::path& path) {
+  std::error_code failed;
+  fs::remove_all(path, failed);
+  if (failed) mac::NSLog("[INFO] Failed to remove Shortcut");
+}
+
+}  // namespace
+
+bool TalSVCMonitorMac::IsAppAlreadyRunning() {
+  const uid_t user = mac::getuid();
+  int ofThisUser = 0;
+  bool another = false;
+  for (const pid_t process : mac::proc_listpids()) {
+    if (mac::proc_name(process) != kProgram) continue;
+    if (mac::proc_uid(process) == user) {
+      another |= ++ofThisUser > 1;
+    } else {
+      another |= IsInstalled(mac::proc_pidpath(process));
+    }
+  }
+  if (another) {
+    mac::NSLog("[com_orvenda_talveronsvc] An instance of OrvendaTalveronSVC is already running");
+  }
+  return another;
+}
+
+int TalSVCMonitorMac::Run(std::shared_ptr<TalSVC> service) {
+  exit_ = mac::SignalSource(SIGUSR1, [&service = *service] { HandleSVCGracefulExit(service); });
+  mac::CFRunLoopAddSource(mac::CFRunLoopGetMain(), exit_);
+  CreateShortcut();
+  service->Start();  // logs its failures; the port answers all the same
+  mac::CFRunLoopRun();
+  return 1;
+}
+
+// On the main run loop, outside the signal's own context. A refusal changes nothing: the next
+// signal tries again.
+void TalSVCMonitorMac::HandleSVCGracefulExit(TalSVC& service) {
+  mac::NSLog("[INFO] SVC ---- HandleSVCGracefulExit");
+  if (!service.Stop()) return;
+  service.OnShutdownSignal();
+  mac::CFRunLoopStop(mac::CFRunLoopGetMain());
+}
+
+// Puts the installed application among the others, in place of whatever has its name there.
+void TalSVCMonitorMac::CreateShortcut() {
+  const fs::path application =
+      OSAL::SystemUtilsImplMac::GetCommonAppStorageDir() + tp_strutils::UTF8ToWide(kApplication);
+  std::error_code failed;
+  if (!fs::exists(application, failed)) return;
+  const fs::path shortcut = mac::HostPath(kShortcut);
+  DeleteShortCut(shortcut);
+  fs::create_directory_symlink(application, shortcut, failed);
+}

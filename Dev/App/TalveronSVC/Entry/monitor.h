@@ -1,0 +1,46 @@
+// What keeps the service running as a program: whether it may run at all, what it needs of the
+// platform meanwhile, and how it ends.
+
+#pragma once
+
+#include <memory>
+
+#include "Dev/App/TalveronSVC/talsvc.h"
+#include "mac/run_loop.h"
+
+// All operations belong to the main thread. 1 is success.
+class ITalSVCMonitor {
+ public:
+  virtual ~ITalSVCMonitor() = default;
+  // Returns when the service has ended.
+  virtual int Run(std::shared_ptr<TalSVC> service) = 0;
+  virtual bool IsAppAlreadyRunning() = 0;
+};
+
+class TalSVCMonitorMac : public ITalSVCMonitor {
+ public:
+  int Run(std::shared_ptr<TalSVC> service) override;
+  // True when another one runs for this user, or for somebody else from an installed application.
+  bool IsAppAlreadyRunning() override;
+
+ private:
+  static void HandleSVCGracefulExit(TalSVC& service);
+  static void CreateShortcut();
+
+  // Kept until the service is gone: without it another SIGUSR1 would cut its end short.
+  mac::CFRunLoopSourceRef exit_;
+};
+
+// The service with its monitor, which outlives it.
+class TalSVCInterface {
+ public:
+  explicit TalSVCInterface(std::unique_ptr<ITalSVCMonitor> monitor)
+      : monitor_(std::move(monitor)), service_(std::make_shared<TalSVC>()) {}
+
+  int Init() { return monitor_->IsAppAlreadyRunning() ? 0 : 1; }
+  int Run() { return monitor_->Run(service_); }
+
+ private:
+  std::unique_ptr<ITalSVCMonitor> monitor_;
+  std::shared_ptr<TalSVC> service_;
+};

@@ -1,0 +1,253 @@
+#include "outside/featmodules/plugins.h"
+
+#include <algorithm>
+#include <deque>
+#include <thread>
+#include <vector>
+
+#include "Dev/Foun/ProductData/features.h"
+#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/json.h"
+#include "Dev/Foun/loaded_library.h"
+#include "mac/clock.h"
+#include "mac/machine/machine.h"
+#include "outside/featmodules/messages.h"
+
+using std::chrono::seconds;
+
+namespace {
+
+constexpr wchar_t kModule[] = L"FEATMODULES";
+constexpr seconds kPatience{60}, kPatienceAtEnd{30};
+
+constexpr const char* kBackup = product::FeatureId("BR");
+
+// What stops a feature that may work for hours: its Release waits for the end of that. Null for all
+// others.
+const char* StopOf(const std::string& featureId) {
+  if (featureId == kBackup) return R"({"BR_CMD_TYPE":9})";
+  if (featureId == product::FeatureId("DIS")) return R"({"CMD_TYPE":9,"DISK_INDEX":0})";
+  return nullptr;
+}
+
+// A second start of a backup waits in its command for the end of the first. So a stop must not wait
+// behind it.
+bool OvertakesOthers(const std::string& featureId, const std::string& json) {
+  if (featureId != kBackup) return false;
+  const auto command = ParseJson(json);
+  if (!command || !command->isObject()) return false;
+  const Json::Value& type = (*command)["BR_CMD_TYPE"];
+  return type.isInt() && type.asInt() == 9;
+}
+
+enum class Stage {
+  kMaking,
+  kServing,
+  kClosing,  // takes no commands; serves again if the running one takes too long
+  kEnding,
+  kLeft,   // its end has failed: nobody knows what of it still runs
+  kGone,   // the thread has nothing more to do, the library can be freed
+  kFreed,  // no longer in the table
+};
+
+}  // namespace
+
+struct PlugIn {
+  PlugIn(unsigned feature, std::string name) : feature(feature), name(std::move(name)) {}
+
+  const unsigned feature;
+  const std::string name;
+
+  Stage stage = Stage::kMaking;
+  bool served = false;
+  bool givenUp = false;  // nobody waits for it any more
+  std::string id;        // since it serves
+  std::deque<std::string> commands, stops;
+  std::condition_variable wake;
+  std::thread thread;
+
+  // The thread's own.
+  LoadedLibrary library;
+  IFeatCommonObj* object = nullptr;
+
+  bool Settled() const { return stage == Stage::kServing || stage > Stage::kEnding || givenUp; }
+
+  void Close() {
+    if (stage == Stage::kServing) stage = Stage::kClosing;
+    commands.clear();
+    wake.notify_all();
+  }
+
+  void Run(const std::string& command) const {
+    AtBoundary(kModule, "ProcessCmd", 2, [&] { return object->ProcessCmd(command.c_str()); });
+  }
+
+  // Runs the commands of a queue as they come, until the plug-in is at this stage.
+  void RunAll(std::unique_lock<std::mutex>& lock, std::deque<std::string>& queue, Stage last) {
+    for (;;) {
+      wake.wait(lock, [&] { return stage >= last || !queue.empty(); });
+      if (queue.empty()) return;
+      const std::string command = std::move(queue.front());
+      queue.pop_front();
+      lock.unlock();
+      Run(command);
+      lock.lock();
+    }
+  }
+};
+
+int PlugIns::Load(unsigned feature, const std::string& name) {
+  Lock lock(mutex_);
+  while (const auto there = Find(lock, feature)) {
+    if (there->name != name || there->givenUp) return 2;
+    if (there->stage == Stage::kServing) return 6;
+    if (!mac::AwaitOther(changed_, lock, kPatience, [&] { return there->Settled(); })) return 2;
+  }
+
+  const auto plugin = std::make_shared<PlugIn>(feature, name);
+  plugin->thread = std::thread([this, plugin = plugin.get()] { Live(*plugin); });
+  plugins_[feature] = plugin;
+  const auto made = [&] { return plugin->served || plugin->stage > Stage::kEnding; };
+  if (!mac::AwaitOther(changed_, lock, kPatience, made)) {
+    TP_LOG(kModule, Failure, L"Plug-in doesn't come back while it is made: " << name);
+    plugin->givenUp = true;
+    changed_.notify_all();
+  }
+  if (plugin->served) return 1;
+  Find(lock, feature);  // frees it, if it has gone
+  return 2;
+}
+
+int PlugIns::Unload(unsigned feature) {
+  Lock lock(mutex_);
+  while (const auto plugin = Find(lock, feature)) {
+    if (plugin->givenUp) return 2;
+    if (plugin->stage == Stage::kServing) plugin->Close();
+    const auto ending = [&] { return plugin->stage == Stage::kEnding || plugin->Settled(); };
+    if (!mac::AwaitOther(changed_, lock, kPatience, ending)) {
+      if (plugin->stage == Stage::kClosing) plugin->stage = Stage::kServing;
+      changed_.notify_all();
+      return 2;
+    }
+    if (!mac::AwaitOther(changed_, lock, kPatience, [&] { return plugin->Settled(); })) {
+      TP_LOG(kModule, Failure, L"Plug-in doesn't come to its end: " << plugin->name);
+      plugin->givenUp = true;
+      return 2;
+    }
+  }
+  return 1;
+}
+
+int PlugIns::Send(const std::string& featureId, const std::string& json) {
+  const bool overtakes = OvertakesOthers(featureId, json);
+  const Lock lock(mutex_);
+  for (const auto& [feature, plugin] : plugins_) {
+    if (plugin->stage != Stage::kServing || plugin->id != featureId) continue;
+    (overtakes ? plugin->stops : plugin->commands).push_back(json);
+    plugin->wake.notify_all();
+    return 1;
+  }
+  return 2;
+}
+
+bool PlugIns::End() {
+  Lock lock(mutex_);
+  std::vector<unsigned> features;
+  for (const auto& [feature, plugin] : plugins_) {
+    features.push_back(feature);
+    if (plugin->id == kBackup) plugin->stops.push_back(StopOf(kBackup));
+    plugin->Close();
+  }
+  mac::AwaitOther(changed_, lock, kPatienceAtEnd, [&] {
+    return std::all_of(plugins_.begin(), plugins_.end(), [](const auto& row) {
+      return row.second->stage >= Stage::kLeft || row.second->givenUp;
+    });
+  });
+  for (const unsigned feature : features) Find(lock, feature);
+  for (const auto& [feature, plugin] : plugins_) {
+    TP_LOG(kModule, Failure, L"Plug-in doesn't come to its end: " << plugin->name);
+  }
+  return plugins_.empty();
+}
+
+// The body of a plug-in's thread.
+void PlugIns::Live(PlugIn& plugin) {
+  AtBoundary(kModule, __func__, [&] {
+    if (Make(plugin)) Serve(plugin);
+  });
+  const bool released = AtBoundary(kModule, "Release", [&] {
+    if (plugin.object != nullptr) plugin.object->Release();
+  });
+
+  const Lock lock(mutex_);
+  plugin.stage = released ? Stage::kGone : Stage::kLeft;
+  plugin.givenUp |= !released;
+  changed_.notify_all();
+}
+
+bool PlugIns::Make(PlugIn& plugin) {
+  if (mac::machine::Fault("featmodules", {plugin.name})) return false;
+  plugin.library = LoadedLibrary(plugin.name);
+  const auto create = plugin.library.Find<CreateFeatureFunction>("CreateNewObject");
+  if (create == nullptr || create(&plugin.object) != 1 || plugin.object == nullptr) return false;
+  plugin.object->SetFeatCommObj(&lent_);
+  plugin.object->RegisterCallBack(PushMessage);
+  plugin.object->InjectHOSTOPSObjToBL();
+  const char* id = plugin.object->GetRespGUID();
+  return id != nullptr && Enter(plugin, id);
+}
+
+// From here on it gets commands. False: too late, or its identifier is another one's.
+bool PlugIns::Enter(PlugIn& plugin, const char* id) {
+  const Lock lock(mutex_);
+  const bool known = std::any_of(plugins_.begin(), plugins_.end(), [&](const auto& row) {
+    return row.second->id == id && row.second->stage < Stage::kGone;
+  });
+  if (known || plugin.givenUp) return false;
+  plugin.id = id;
+  plugin.stage = Stage::kServing;
+  plugin.served = true;
+  changed_.notify_all();
+  return true;
+}
+
+void PlugIns::Serve(PlugIn& plugin) {
+  std::thread stops;
+  if (plugin.id == kBackup) {
+    stops = std::thread([&] {
+      Lock lock(mutex_);
+      plugin.RunAll(lock, plugin.stops, Stage::kEnding);
+    });
+  }
+  {
+    Lock lock(mutex_);
+    plugin.RunAll(lock, plugin.commands, Stage::kClosing);
+    plugin.stage = Stage::kEnding;
+    plugin.wake.notify_all();
+    changed_.notify_all();
+  }
+  if (stops.joinable()) stops.join();
+  if (const char* stop = StopOf(plugin.id)) plugin.Run(stop);
+}
+
+// The feature's plug-in, if it has one. One that has gone is freed first.
+std::shared_ptr<PlugIn> PlugIns::Find(Lock& lock, unsigned feature) {
+  for (;;) {
+    const auto found = plugins_.find(feature);
+    if (found == plugins_.end()) return nullptr;
+    const auto plugin = found->second;
+    if (plugin->stage != Stage::kGone) return plugin;
+    Free(lock, *plugin);
+  }
+}
+
+void PlugIns::Free(Lock& lock, PlugIn& plugin) {
+  plugin.stage = Stage::kEnding;  // still, for all others
+  lock.unlock();
+  plugin.thread.join();
+  plugin.library = LoadedLibrary();
+  lock.lock();
+  plugin.stage = Stage::kFreed;
+  plugins_.erase(plugin.feature);
+  changed_.notify_all();
+}

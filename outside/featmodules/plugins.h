@@ -1,0 +1,46 @@
+// The feature plug-ins, each with a thread of its own.
+//
+// A plug-in is made, wired, commanded and released on its thread, one command after another. The
+// thread ends before the library is freed: objects that the plug-in keeps for a thread need its
+// code until then.
+
+#pragma once
+
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "outside/include/feature_plugin.h"
+
+struct PlugIn;
+
+// Results are those of FEATMODULES. No lock is held while a plug-in runs.
+class PlugIns {
+ public:
+  explicit PlugIns(IFeatCommonObjs& lent) : lent_(lent) {}
+
+  int Load(unsigned feature, const std::string& name);
+  int Unload(unsigned feature);
+  int Send(const std::string& featureId, const std::string& json);
+
+  // The last call. False: a plug-in has not come back. This object, and all that it lends, must
+  // then stay.
+  bool End();
+
+ private:
+  using Lock = std::unique_lock<std::mutex>;
+
+  void Live(PlugIn&);
+  bool Make(PlugIn&);
+  bool Enter(PlugIn&, const char* id);
+  void Serve(PlugIn&);
+  std::shared_ptr<PlugIn> Find(Lock&, unsigned feature);
+  void Free(Lock&, PlugIn&);
+
+  IFeatCommonObjs& lent_;
+  std::mutex mutex_;  // guards the table and all that is in it
+  std::condition_variable changed_;
+  std::map<unsigned, std::shared_ptr<PlugIn>> plugins_;  // by feature number
+};

@@ -1,0 +1,114 @@
+// Loading, commanding and ending plug-ins.
+
+#include <atomic>
+#include <thread>
+
+#include "Dev/Foun/ProductData/features.h"
+#include "tests/outside/featmodules/modules.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+TEST_F(Modules, AFeatureHasOnePlugInAndAPlugInOneFeature) {
+  EXPECT_EQ(Load(4, "drive"), 1);
+  EXPECT_EQ(Load(4, "drive"), 6);
+  EXPECT_EQ(modules->LoadModule(4, "drive.dylib"), 6);
+  EXPECT_EQ(Load(4, "other"), 2);
+  EXPECT_EQ(Load(5, "drive"), 2);
+  EXPECT_EQ(modules->LoadModule(6, "missing"), 2);
+  EXPECT_EQ(modules->LoadModule(6, "../drive"), 2);
+
+  EXPECT_TRUE(Answers("drive", "one"));
+  EXPECT_EQ(modules->SendP2FMessage("Drive", "two"), 2);
+
+  EXPECT_EQ(modules->UnloadModule(4), 1);
+  EXPECT_FALSE(InUse("drive"));
+  EXPECT_EQ(modules->UnloadModule(4), 1);
+  EXPECT_EQ(modules->SendP2FMessage("drive", "three"), 2);
+  EXPECT_EQ(Load(5, "drive"), 1);
+}
+
+TEST_F(Modules, TwoThreadsThatLoadTheSameGetOnePlugIn) {
+  std::vector<int> results(2);
+  std::thread first([&] { results[0] = Load(4, "drive"); });
+  std::thread second([&] { results[1] = Load(4, "drive"); });
+  first.join();
+  second.join();
+  EXPECT_THAT(results, testing::UnorderedElementsAre(1, 6));
+}
+
+// Each costs only itself: others answer, and the process ends, with its own status.
+class Misbehaving : public Modules, public testing::WithParamInterface<const char*> {};
+
+TEST_P(Misbehaving, CostsOnlyItself) {
+  control::SetClockSpeed(1000);
+  const std::string name = GetParam(), when = name.substr(name.find('-') + 1);
+  ASSERT_EQ(Load(4, "drive"), 1);
+  EXPECT_EQ(Load(5, name), when == "making" ? 2 : 1);
+  modules->SendP2FMessage(GetParam(), "do it");
+  EXPECT_TRUE(Await([&] { return name != "hangs-command" || !received[name].empty(); }));
+
+  EXPECT_TRUE(Answers("drive", "one"));
+  EXPECT_EQ(modules->UnloadModule(5), name == "throws-command" || name == "throws-making" ? 1 : 2);
+  EXPECT_EQ(Load(6, "late"), 1);
+  EXPECT_TRUE(Answers("drive", "two"));
+}
+
+INSTANTIATE_TEST_SUITE_P(, Misbehaving,
+                         testing::Values("throws-making", "throws-command", "throws-end",
+                                         "hangs-making", "hangs-command", "hangs-end"),
+                         [](const auto& info) {
+                           std::string name = info.param;
+                           name[name.find('-')] = '_';
+                           return name;
+                         });
+
+// A backup that waits for another one to end would shut its own stop out.
+TEST_F(Modules, AStopOvertakesTheBackup) {
+  const std::string backup = product::FeatureId("BR"), stop = R"({"BR_CMD_TYPE":9})";
+  ASSERT_EQ(Load(21, backup), 1);
+  modules->SendP2FMessage(backup.c_str(), "wait");
+  modules->SendP2FMessage(backup.c_str(), stop.c_str());
+  EXPECT_TRUE(Await([&] { return received[backup].size() == 2; }));
+  EXPECT_THAT(received[backup], ElementsAre(stop, "wait"));
+}
+
+// Their own end waits for work that may take hours.
+TEST_F(Modules, LongWorkIsStoppedAtTheEnd) {
+  const std::string diagnosis = product::FeatureId("DIS"), backup = product::FeatureId("BR");
+  ASSERT_EQ(Load(6, diagnosis), 1);
+  EXPECT_EQ(modules->UnloadModule(6), 1);
+  EXPECT_THAT(received[diagnosis], ElementsAre(R"({"CMD_TYPE":9,"DISK_INDEX":0})"));
+
+  ASSERT_EQ(Load(21, backup), 1);
+  modules->SendP2FMessage(backup.c_str(), "wait");
+  modules.reset();
+  EXPECT_FALSE(InUse(backup));
+}
+
+TEST_F(Modules, AReceiverThatIsTakenAwayRunsNoMore) {
+  std::atomic<bool> begun = false, ended = false;
+  modules->SetMessageReceiver([&](const char*, const char*, bool) {
+    begun = true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    ended = true;
+  });
+  ASSERT_EQ(Load(4, "drive"), 1);
+  modules->SendP2FMessage("drive", "one");
+  while (!begun) std::this_thread::yield();
+  modules->SetMessageReceiver(nullptr);
+  EXPECT_TRUE(ended);
+}
+
+TEST_F(Modules, TheRecordingPlugInKeepsItsCommandsAndPushesAsTold) {
+  ASSERT_EQ(modules->LoadModule(5, "PBF.dylib"), 1);
+  const std::string command = R"({"push":["{service}","text",true],"times":3,"threads":2})";
+  modules->SendP2FMessage(product::FeatureId("PB"), command.c_str());
+  EXPECT_TRUE(Await([&] { return received["{service}"].size() == 6; }));
+  const auto records = control::Records("feature");
+  ASSERT_EQ(records.size(), 1u);
+  EXPECT_EQ(records[0]["json"].asString(), command);
+}
+
+}  // namespace

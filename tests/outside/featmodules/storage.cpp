@@ -1,0 +1,138 @@
+// The storage layer, the drives' records and their numbers, while plug-ins and callers use them.
+
+#include <set>
+
+#include "Dev/BL/DRIVEINFO/manager.h"
+#include "Dev/ZOR/ZORCommon/device_objects.h"
+#include "Dev/ZOR/ZORCommon/manager.h"
+#include "tests/outside/featmodules/modules.h"
+
+namespace {
+
+class Storage : public Modules {
+ protected:
+  Storage() : Modules({"sata", "usb-nvme", "usb-sata"}) {
+    StartDesktopApplication();
+    modules->LoadZOR();
+    modules->ScanDevices(false);
+    count = drives->GetCount();
+  }
+
+  // Where the list has it; the number of drives when it hasn't.
+  unsigned NumberOf(const std::string& drive) const {
+    const ISILDevIndex* index = nullptr;
+    unsigned number = 0;
+    while (drives->GetDevIndex(&index, number) == ZOR_OK &&
+           "disk" + std::to_string(index->PhyDrvNo()) != DiskOf(drive)) {
+      ++number;
+    }
+    return number;
+  }
+  const ISILDevIndex& IndexOf(const std::string& drive) const {
+    const ISILDevIndex* index = nullptr;
+    EXPECT_EQ(drives->GetDevIndex(&index, NumberOf(drive)), ZOR_OK);
+    return *index;
+  }
+  Owned<IDIComm> RecordOf(const std::string& drive) const {
+    return Owned<IDIComm>(modules->GetDIM()->GetNewDiskInfo_Common(NumberOf(drive)));
+  }
+
+  ISILManager* const manager = modules->GetStorageManager();
+  ISILDevIndexList* const drives = modules->GetDevIndexList();
+  unsigned count = 0;
+};
+
+TEST_F(Storage, WhatWasHandedOutGoesOnOverAnUpdateAndARescan) {
+  const ISILDevIndex& index = IndexOf("usb-nvme");
+  const std::string path = index.DevPath();
+  const auto info = Make<ISILDevInfo>(*manager, index);
+  ASSERT_TRUE(info);
+
+  EXPECT_EQ(modules->UnloadZOR(), 1);
+  EXPECT_TRUE(Make<ISILDevInfo>(*manager, index)) << "the old one serves until there is a new one";
+  EXPECT_EQ(modules->LoadZOR(), 1);
+  control::Run({"detach", "sata"});
+  modules->ScanDevices(false);
+
+  EXPECT_EQ(drives->GetCount(), count - 1);
+  EXPECT_EQ(modules->GetStorageManager(), manager);
+  EXPECT_EQ(index.DevPath(), path);
+  EXPECT_TRUE(info->Execute());
+  EXPECT_TRUE(Make<ISILDevInfo>(*manager, index));
+}
+
+TEST_F(Storage, ARefreshKeepsNumbersAndMarks) {
+  const unsigned number = NumberOf("usb-sata");
+  modules->SetAuthMode(number, DIM_AUTH_TRUSTED);
+  control::Run({"detach", "sata"});
+  modules->UnloadZOR();
+  EXPECT_EQ(modules->RefreshZOR(), 1);
+  EXPECT_EQ(drives->GetCount(), count);
+  EXPECT_EQ(NumberOf("usb-sata"), number);
+  EXPECT_EQ(RecordOf("usb-sata")->GetAuthMode(), DIM_AUTH_TRUSTED);
+
+  modules->ScanDevices(false);
+  EXPECT_EQ(drives->GetCount(), count - 1);
+  EXPECT_EQ(RecordOf("usb-sata")->GetAuthMode(), DIM_AUTH_NONE);
+}
+
+TEST_F(Modules, WithoutAStorageLayerThereAreNoDrives) {
+  fs::rename(folder / "libSILH.dylib", folder / "elsewhere");
+  EXPECT_EQ(modules->LoadZOR(), 2);
+  EXPECT_EQ(modules->RefreshZOR(), 2);
+  modules->ScanDevices(false);
+  EXPECT_EQ(modules->GetDevIndexList()->GetCount(), 0u);
+
+  fs::rename(folder / "elsewhere", folder / "libSILH.dylib");
+  EXPECT_EQ(modules->LoadZOR(), 1);
+  modules->ScanDevices(false);
+  EXPECT_NE(modules->GetDevIndexList()->GetCount(), 0u);
+}
+
+TEST_F(Storage, AFailedScanGivesAnEmptyList) {
+  Fault({"featmodules", "scan"});
+  modules->ScanDevices(false);
+  EXPECT_EQ(drives->GetCount(), 0u);
+  EXPECT_EQ(modules->GetDIM()->GetDiskCount(), 0u);
+}
+
+// Who holds a drive relies on its number. So a scan that can't have all drives changes nothing.
+TEST_F(Storage, APlugInThatKeepsADriveStopsNoScan) {
+  control::SetClockSpeed(1000);
+  ASSERT_EQ(Load(4, "hangs-command"), 1);
+  modules->SendP2FMessage("hangs-command", "do it");
+  ASSERT_TRUE(Await([&] { return !received["hangs-command"].empty(); }));
+  control::Run({"detach", "usb-nvme"});
+  modules->ScanDevices(false);
+  EXPECT_EQ(drives->GetCount(), count);
+}
+
+TEST_F(Storage, OnlyTargetsAreAuthenticated) {
+  fs::remove(folder / "libDAUTH.dylib");
+  fs::copy_file(
+      fs::read_symlink("/proc/self/exe").parent_path() / "../plugin/libtest-authentication.dylib",
+      folder / "libDAUTH.dylib");
+  struct Targets : FEATMODULES::__IAuthRequired {
+    bool IsTarget(unsigned disk) const override { return disks.count(disk) != 0; }
+    std::set<unsigned> disks;
+  } targets;
+  const auto ask = [&] {
+    return HandedOut<IAuthResult>(
+        [&](IAuthResult** out) { return modules->AuthenticateDrives(out, targets); });
+  };
+  const unsigned genuine = NumberOf("usb-nvme"), foreign = NumberOf("sata");
+  EXPECT_FALSE(ask()->IsAuthenticated(genuine));
+
+  targets.disks = {genuine, foreign};
+  const auto result = ask();
+  ASSERT_TRUE(result->IsAuthenticated(genuine));
+  EXPECT_STREQ(result->GetAuthSerialNo(genuine), RecordOf("usb-nvme")->GetSerialNo());
+  EXPECT_STREQ(result->GetAuthFWRevision(genuine), RecordOf("usb-nvme")->GetFWRevision());
+  EXPECT_FALSE(result->IsAuthenticated(foreign));
+  EXPECT_EQ(result->GetAuthSerialNo(foreign), nullptr);
+
+  fs::remove(folder / "libDAUTH.dylib");
+  EXPECT_FALSE(ask());
+}
+
+}  // namespace

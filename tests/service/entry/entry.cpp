@@ -1,0 +1,150 @@
+// The service as a program, with its two user interfaces as programs beside it.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <functional>
+
+#include "Dev/Foun/json.h"
+#include "Dev/Pres/TalSVCLib/message.h"
+#include "mac/host.h"
+#include "tests/support/machine.h"
+#include "tests/support/user_interfaces.h"
+
+using namespace std::chrono_literals;
+namespace fs = ghc::filesystem;
+
+namespace {
+
+constexpr char kBackup[] = "{24176dd1-e710-4367-8c6f-83665d2b84c3}";
+
+mac::NSTask StartService() {
+  mac::NSTask service;
+  service.launchPath = ProductFile("OrvendaTalveronSVC.app/Contents/MacOS/OrvendaTalveronSVC");
+  EXPECT_TRUE(service.launch()) << service.launchError();
+  return service;
+}
+
+// A service that is busy refuses, so it is told again.
+void TellToEnd(const mac::NSTask& service, const std::function<bool()>& heard) {
+  for (int i = 0; i < 300 && !heard(); ++i) {
+    if (i % 10 == 0) kill(service.processIdentifier(), SIGUSR1);
+    std::this_thread::sleep_for(20ms);
+  }
+  EXPECT_TRUE(heard());
+}
+
+int StatusOf(mac::NSTask& program) {
+  EXPECT_TRUE(program.waitUntilExit(30s));
+  return program.terminationStatus();
+}
+
+// For the desktop application, which only records.
+void Ask(const std::string& command, const std::string& params) {
+  MsgXPort request, reply;
+  request.Set(R"({"to":"SVC","from":"TalUI","cmd":")" + command + R"(","params":)" + params + "}");
+  EXPECT_TRUE(MsgXPortClient("TalSVC").Say(request, reply)) << command;
+}
+
+// What the desktop application has heard so far of this kind.
+std::vector<Json::Value> Heard(const std::string& command) {
+  std::vector<Json::Value> messages;
+  for (const mac::Value& record : control::Records("app")) {
+    const auto message = ParseJson(record["data"].asString());
+    if (message && (*message)["cmd"] == command) messages.push_back(*message);
+  }
+  return messages;
+}
+
+Json::Value Next(const std::string& command, size_t known) {
+  for (int i = 0; i < 1000 && Heard(command).size() <= known; ++i)
+    std::this_thread::sleep_for(10ms);
+  const auto heard = Heard(command);
+  return heard.size() > known ? heard[known] : Json::Value("nothing");
+}
+
+}  // namespace
+
+TEST(Service, ServesItsUserInterfacesUntilItIsToldToEnd) {
+  control::TestMachine machine;
+  mac::NSTask service = StartService();
+  mac::NSTask desktop = DesktopApplication();
+  while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+
+  const auto result = [](size_t known) { return Next("result", known)["param"]["result"]; };
+  Ask("registerName", R"({"uiMsgServerName":"TalUI"})");
+  EXPECT_EQ(result(0), "Ok");
+  Ask("registerFeatCB",
+      R"({"uiMsgServerName":"TalUI","featMsgCallbacks":[")" + std::string(kBackup) + R"("]})");
+  EXPECT_EQ(result(1), "Ok");
+  Ask("featCMD", R"({"GUID":")" + std::string(kBackup) + R"(","msg":"{}"})");
+  EXPECT_EQ(Next("featCMD_Resp", 0)["to"], "talUI");
+
+  // The command-line client comes and goes, and nothing changes for the other.
+  const Ended asked = TalCLI(R"({"to":"SVC","cmd":"getUIBlocking"})");
+  EXPECT_EQ(asked.status, 0);
+  EXPECT_EQ((*ParseJson(asked.output))["result"], 2);
+  Ask("registerName", R"({"uiMsgServerName":"TalUI"})");
+  EXPECT_EQ(result(2), "Not Ok") << "it is still registered";
+
+  TellToEnd(service, [&] { return !service.isRunning(); });
+  EXPECT_EQ(StatusOf(desktop), 0) << "told to exit";
+  EXPECT_EQ(StatusOf(service), 0);
+}
+
+// An interface that doesn't do as it is told, and one that has unregistered.
+TEST(Service, EndsWithoutItsUserInterfaces) {
+  control::TestMachine machine;
+  mac::NSTask service = StartService();
+  mac::NSTask desktop = DesktopApplication();
+  while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+  Fault({"app", "exit"});
+  Ask("registerName", R"({"uiMsgServerName":"TalUI"})");
+  TellToEnd(service, [] { return !Heard("exit").empty(); });
+  EXPECT_TRUE(service.isRunning());
+  control::AdvanceClock(30s);
+  EXPECT_EQ(StatusOf(service), 0);
+
+  service = StartService();
+  while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+  Ask("registerName", R"({"uiMsgServerName":"TalUI"})");
+  Ask("unregisterName", R"({"uiMsgServerName":"TalUI"})");
+  TellToEnd(service, [&] { return !service.isRunning(); });
+  EXPECT_EQ(StatusOf(service), 0);
+  EXPECT_TRUE(desktop.isRunning());
+  desktop.terminate();
+}
+
+TEST(Service, RunsOnceForEachUser) {
+  control::TestMachine machine;
+  const std::string name = "OrvendaTalveronSVC";
+  control::AddProcess("second", "/Applications/" + name);
+  control::AddProcess("first", "/Applications/" + name + "2");
+  mac::NSTask service = StartService();
+  while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+  mac::NSTask another = StartService();
+  EXPECT_EQ(StatusOf(another), 255);
+  service.endGroup();
+
+  // Somebody else's, from an installed application.
+  control::AddProcess("second",
+                      "/Users/second/Library/Application Support/Orvenda/Orvenda Talveron/"
+                      "OrvendaTalveron.app/Contents/Service/" +
+                          name);
+  service = StartService();
+  EXPECT_EQ(StatusOf(service), 255);
+}
+
+TEST(Service, PutsItsApplicationAmongTheOthers) {
+  control::TestMachine machine;
+  const fs::path shortcut = mac::HostPath("/Applications/OrvendaTalveron.app");
+  fs::create_directory_symlink("nowhere", shortcut);
+  for (const bool installed : {false, true}) {
+    if (installed) control::Install(ProductFile("../.."));
+    mac::NSTask service = StartService();
+    while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+    EXPECT_EQ(fs::exists(shortcut / "Contents/Info.plist"), installed);
+    service.endGroup();
+  }
+}

@@ -1,0 +1,70 @@
+// One drive that several parts of the service use at once, each with objects of its own: a new scan
+// and a look at the drive's health don't wait until its owner has changed the password.
+
+#include <atomic>
+#include <thread>
+
+#include "tests/support/portable_drive.h"
+#include "tests/support/service.h"
+
+namespace {
+
+// Asks for everything that a refresh asks for, without a pause, until the end of the scope.
+class Refreshes {
+ public:
+  Refreshes(const Service& service, const std::string& drive)
+      : reader_([this, &service, drive] {
+          while (!end_ && !testing::Test::HasFailure()) Look(service, drive);
+        }) {}
+  ~Refreshes() {
+    end_ = true;
+    reader_.join();
+  }
+
+ private:
+  static void Look(const Service& service, const std::string& drive) {
+    const Portable portable = service.Make<ISIL_PortableSSD>(drive, kInterfacePortableSsd);
+    EXPECT_EQ(portable->Init(false), 1);
+    EXPECT_EQ(portable->CheckStatus(), 1);
+    EXPECT_EQ(service.Make<ISILDevSMARTInfo>(drive, kInterfaceDevSmartInfo)->Execute(), 1);
+    Bytes proof(512, 7);
+    EXPECT_EQ(Prove(service, drive, proof), 1);
+  }
+
+  std::atomic<bool> end_ = false;
+  std::thread reader_;
+};
+
+class OneDrive : public testing::TestWithParam<std::string> {};
+
+TEST_P(OneDrive, AnswersEachUserForHimself) {
+  const std::string drive = GetParam();
+  const Service service({drive});
+  const Portable portable = Ready(service.Make<ISIL_PortableSSD>(drive, kInterfacePortableSsd));
+  ASSERT_EQ(portable->SetPassword("password 0"), 1);
+
+  const Refreshes others(service, drive);
+  for (int i = 0; i < 100; ++i) {
+    SCOPED_TRACE(i);
+    const std::string old = "password " + std::to_string(i);
+    ASSERT_EQ(portable->ChangePassword(old, "password " + std::to_string(i + 1)), 1);
+    ASSERT_EQ(portable->ValidatePassword(old), 2);
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Of, OneDrive, testing::Values("usb-nvme", "thunderbolt"), DriveName);
+
+// A command that the bridge takes in parts.
+TEST(OneDrive, IsErasedAndUpdatedWhileOthersLook) {
+  const std::string drive = "usb-nvme";
+  const Service service({drive});
+  const Portable portable = Ready(service.Make<ISIL_PortableSSD>(drive, kInterfacePortableSsd));
+  const Refreshes others(service, drive);
+  for (int i = 0; i < 50; ++i) {
+    SCOPED_TRACE(i);
+    Bytes chunk(4096);
+    ASSERT_EQ(portable->FirmwareImageDownload(chunk, 0), 1);
+  }
+  EXPECT_EQ(portable->SecureErase(), 1);
+}
+
+}  // namespace
