@@ -49,6 +49,7 @@ class PlayedModules : public FEATMODULES {
     if (receiver) receiver(featureId.c_str(), json.c_str(), visible);
   }
 
+  IAuthResult* proof = nullptr;
   int loadResult = 1;
   int sendResult = 1;
 
@@ -77,7 +78,12 @@ class PlayedModules : public FEATMODULES {
   }
   void UpdateSysInfoNonDevice() override { Note("UpdateSysInfoNonDevice"); }
   void FirstScanCompleted() override { Note("FirstScanCompleted"); }
-  int AuthenticateDrives(IAuthResult**, const __IAuthRequired&) override { return 2; }
+  int AuthenticateDrives(IAuthResult** out, const __IAuthRequired& targets) override {
+    for (unsigned disk = 0; disk < drives.GetDiskCount(); ++disk)
+      if (targets.IsTarget(disk)) Note("AuthenticateDrives", disk);
+    *out = proof;
+    return proof ? 1 : 2;
+  }
   IDIM* GetDIM() override { return &drives; }
   ISIM* GetSIM() override { return &host; }
   ISILManager* GetStorageManager() override { return nullptr; }

@@ -9,8 +9,8 @@
 
 #include "Dev/BL/VERMGR/version_manager.h"
 #include "Dev/CPL/manager.h"
-#include "Dev/Foun/loaded_library.h"
 #include "Dev/Foun/ProductData/features.h"
+#include "Dev/Foun/loaded_library.h"
 #include "Dev/Pres/UIMGR/uimgr.h"
 #include "outside/include/featmodules.h"
 #include "tests/support/log_records.h"
@@ -36,9 +36,12 @@ TEST(Rescans, WhileEverythingElseGoesOn) {
   manager->RegNotiBlkCompCbFunc([](unsigned) { ++ends; });
   manager->Init("Eng", nullptr);
   while (ends < 1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  for (const auto& f : LogFields()) std::cerr << f[0] << " " << f[2] << " " << f[3] << " " << f[4] << " " << f[5] << ": " << f[7] << "\n";
+  for (const auto& f : LogFields())
+    std::cerr << f[0] << " " << f[2] << " " << f[3] << " " << f[4] << " " << f[5] << ": " << f[7]
+              << "\n";
   std::vector<AdditionalFeatureForOneDrive> drives;
   manager->GetAdditionalFeatureList(drives);
   EXPECT_EQ(drives.size(), 4u);
-  for (const auto& drive : drives) std::wcerr << drive.mn << L" " << drive.isOrvendaGenuine << L"\n";
+  for (const auto& drive : drives)
+    std::wcerr << drive.mn << L" " << drive.isOrvendaGenuine << L"\n";
 }
