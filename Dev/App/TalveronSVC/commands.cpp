@@ -114,7 +114,7 @@ constexpr Command kCommands[] = {
     {"closeSysNoti", HandlerService::Handle_CMD_closeSystemNotification, "talUI",
      "closeSysNotiResp", kReceipt},
 
-    // backup_commands.h; two of them are never answered
+    // handler_backup.h; two of them are never answered
     {"giveAutoBackupDueStatus", nullptr, "talUI", "giveAutoBackupDue_Resp", R"("result":[])"},
     {"setBackupRemindOrCancelState", nullptr, nullptr, nullptr, nullptr},
     {"setAutoBackupReminderOnNoticeClose", nullptr, nullptr, nullptr, nullptr},

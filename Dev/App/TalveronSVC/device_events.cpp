@@ -3,13 +3,14 @@
 #include "Dev/App/TalveronSVC/error_code.h"
 #include "Dev/App/TalveronSVC/talsvc.h"
 #include "Dev/CPL/disk.h"
+#include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/json.h"
 
 namespace {
 
 constexpr wchar_t kModule[] = L"TalSVC";
-constexpr char kPortableDrives[] = "{3E0CE986-B0CD-4455-873A-DCF50CA7D99D}";
+constexpr const char* kPortableDrives = product::FeatureId("RIRA");
 
 enum class Event : unsigned { kArrived = 11, kLeft = 12 };
 

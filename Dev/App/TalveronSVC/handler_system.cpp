@@ -5,6 +5,7 @@
 #include "Dev/App/TalveronSVC/error_code.h"
 #include "Dev/App/TalveronSVC/request.h"
 #include "Dev/CPL/system.h"
+#include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/json.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
@@ -13,7 +14,7 @@
 namespace {
 
 constexpr wchar_t kModule[] = L"TalSVC";
-constexpr char kHomeDashboard[] = "{76EDAF71-4B68-4E5E-8021-3B196FD1E6B5}";
+constexpr const char* kHomeDashboard = product::FeatureId("HOME");
 constexpr char kGamerMode[] = "{c888f524-edb9-48b0-b938-984f3f8ba2e3}";
 
 Json::Value With(const char* member, Json::Value value) {

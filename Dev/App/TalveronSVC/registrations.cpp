@@ -12,8 +12,6 @@
 #include "mac/process.h"
 #include "mac/run_loop.h"
 
-using namespace std::chrono_literals;
-
 // Follows one process that has registered, until it ends.
 struct Registrations::Watchdog {
   Watchdog(const std::string& name, unsigned long process) : name(name), process(process) {}

@@ -1,6 +1,7 @@
 #include "Dev/App/TalveronSVC/subscriptions.h"
 
 #include "Dev/App/TalveronSVC/error_code.h"
+#include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Pres/UIMGR/ui_manager.h"
 
@@ -45,7 +46,7 @@ void F2PMsgCallbackList::Announce(const std::vector<std::string>& featureIds) co
 }
 
 void F2PMsgCallbackList::Connect(IUIManager& uiManager, FeatureMessageCallback callback) {
-  std::vector<std::string> featureIds{kServiceId};
+  std::vector<std::string> featureIds{product::kServiceFeature};
   {
     std::lock_guard lock(mutex_);
     uiManager_ = &uiManager;

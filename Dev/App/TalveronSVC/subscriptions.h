@@ -10,9 +10,6 @@
 
 #include "Dev/Pres/UIMGR/ui_manager.h"
 
-// Under this identifier features speak to the service itself.
-inline constexpr char kServiceId[] = "{0A761AD8-D914-49BE-B937-06688ACA8FA3}";
-
 // Features are known by their identifiers, compared exactly; user interfaces by their ports. Any
 // thread may call, and no lock is held while the UI manager is called.
 //

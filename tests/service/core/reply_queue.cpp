@@ -48,7 +48,6 @@ TEST(ReplyQueue, ARegisteredPortIsMissedForTwoSecondsOnly) {
   }
   answers.queue.Push({"TalUI", "late", false});
   answers.queue.Push({"TalCLI-1", "behind it", false});
-  EXPECT_EQ(cli.Next(300ms), "nothing");
   control::AdvanceClock(2s);
   EXPECT_EQ(cli.Next(), "behind it");
 

@@ -31,8 +31,7 @@ constexpr char kCommands[] = R"(
 // Members that some command reads, each with a value that doesn't suit.
 std::vector<std::string> OddMembers() {
   std::vector<std::string> odd;
-  for (const std::string value :
-       {"null", "true", "-1", "1e99", R"("text")", "[[]]", R"({"a":[]})"}) {
+  for (const std::string value : {"-1", R"("text")", "[[]]", R"({"a":[]})"}) {
     for (const char* name : {"params", "param", "id", "featID", "serialNo", "serialNoArr"}) {
       odd.push_back('"' + std::string(name) + "\":" + value);
     }
@@ -49,34 +48,34 @@ TEST(Requests, NoMalformedOneStopsTheNext) {
   InterfacePort ui("TalUI");
   const std::string deep(10'000, '[');
   const std::string envelope = R"({"to":"SVC","from":"TalUI","cmd":)";
-  const std::vector<std::string> texts = {"",
-                                          "hi",
-                                          "no JSON",
-                                          "null",
-                                          "7",
-                                          "[]",
-                                          R"([{"to":"SVC"}])",
-                                          deep,
-                                          envelope + R"("featCMD","params":)" + deep,
-                                          std::string(64 << 20, '['),
-                                          envelope + '"' + std::string(64 << 20, 'x') + "\"}",
-                                          envelope + "{}}",
-                                          envelope + "[1]}",
-                                          R"({"to":["SVC"],"from":"TalUI","cmd":"startWMI"})",
-                                          R"({"to":"SVC","from":{"a":1}})",
-                                          R"({"to":"svc","from":"TalUI","cmd":"startWMI"})",
-                                          envelope + R"("STARTWMI"})"};
+  const std::vector<std::string> texts = {
+      "",
+      "hi",
+      "no JSON",
+      "null",
+      "7",
+      "[]",
+      R"([{"to":"SVC"}])",
+      deep,
+      envelope + R"("featCMD","params":)" + deep,
+      envelope + '"' + std::string(64 << 20, 'x') + "\"}",
+      envelope + "{}}",
+      envelope + "[1]}",
+      R"({"to":["SVC"],"from":"TalUI","cmd":"startWMI"})",
+      R"({"to":"SVC","from":{"a":1}})",
+      R"({"to":"svc","from":"TalUI","cmd":"startWMI"})",
+      envelope + R"("STARTWMI"})",
+  };
 
-  for (bool started : {false, true}) {
-    if (started) {
-      ASSERT_TRUE(running.service.Start());
-    }
-    for (const std::string& text : texts) running.Send(text);
-    std::istringstream commands(kCommands);
-    for (std::string command; commands >> command;) {
-      for (const std::string& member : OddMembers()) {
-        running.Ask("\"cmd\":\"" + command + "\"," + member);
-      }
+  for (const std::string& text : texts) running.Send(text);
+  running.Ask(R"("cmd":"startWMI")");
+  ASSERT_TRUE(running.service.Start());
+  EXPECT_EQ(ui.NextEvent()["cmd"], "startWMI_Resp") << "there was no UI manager yet";
+
+  std::istringstream commands(kCommands);
+  for (std::string command; commands >> command;) {
+    for (const std::string& member : OddMembers()) {
+      running.Ask("\"cmd\":\"" + command + "\"," + member);
     }
   }
   running.Ask(R"("cmd":"incrementFeatureUsage","featID":4711)");

@@ -1,5 +1,6 @@
 // The service's start and end, and what holds when a step of the start fails.
 
+#include "Dev/Foun/ProductData/features.h"
 #include "mac/settings.h"
 #include "tests/service/core/running_service.h"
 
@@ -54,7 +55,7 @@ TEST(Start, HandsOverWhatWasSubscribedBefore) {
   InterfacePort ui("TalUI");
   running.Register(R"(["{A}","{B}"])");
   FeatureMessageCallback push = nullptr;
-  for (const char* feature : {kServiceId, "{A}", "{B}"}) {
+  for (const char* feature : {product::kServiceFeature, "{A}", "{B}"}) {
     EXPECT_CALL(running.uiManager, RegisterMessageCallbackFunc(StrEq(feature), _))
         .WillOnce(testing::SaveArg<1>(&push));
   }

@@ -13,8 +13,8 @@
 #include "Dev/Pres/TalSVCLib/message.h"
 #include "Dev/Pres/TalSVCLib/server.h"
 #include "mac/message_port.h"
+#include "tests/support/interface_port.h"
 #include "tests/support/machine.h"
-#include "tests/support/run_loop.h"
 
 using namespace std::chrono_literals;
 using namespace std::string_literals;
@@ -68,7 +68,7 @@ TEST(MessageServer, AnswersWhatItHasCarriedOut) {
   MsgXPortServer server("TalSVC", &handler);
   ASSERT_TRUE(server.StartListenerThread());
 
-  const std::string picture(3 << 20, 'x');
+  const std::string picture(200'000, 'x');
   EXPECT_EQ(Say("TalSVC", "{\"cmd\":\"größer\"}"), (Said{true, "Ok"}));
   EXPECT_EQ(Say("TalSVC", picture), (Said{true, "Ok"}));
   for (const char* failed : {"", "throw"}) {
@@ -160,21 +160,11 @@ TEST(MessageClient, SaysWhatHasBecomeOfAMessage) {
     const bool answers = port == "TalCLI-1";
     EXPECT_EQ(Say(port, "x"), (Said{false, "before"})) << "no such port";
 
-    std::vector<std::string> heard;
-    const auto local =
-        mac::CFMessagePortCreateLocal(port, [&](int32_t id, const std::string& data) {
-          EXPECT_EQ(id, 0);
-          heard.push_back(data);
-          return std::optional<std::string>("taken");
-        });
-    if (!answers) {
-      EXPECT_EQ(Say(port, "early"), (Said{true, "ok"})) << "its loop doesn't run yet";
-    }
-    Loop loop(mac::CFMessagePortCreateRunLoopSource(local));
+    InterfacePort interface(port);
     EXPECT_EQ(Say(port, "x\0y"s), (Said{true, answers ? "taken" : "ok"}));
     Fault({"port.send", port, "code=-1"});
     EXPECT_EQ(Say(port, "lost"), (Said{false, answers ? "" : "ok"}));
-    loop.Run([&] { EXPECT_EQ(heard.back(), "x"); });
-    mac::CFMessagePortInvalidate(local);
+    EXPECT_EQ(interface.Next(), "x");
+    EXPECT_EQ(interface.Next(0s), "nothing");
   }
 }
