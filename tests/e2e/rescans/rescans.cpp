@@ -61,7 +61,10 @@ class Rescanning : public testing::Test {
   // Goes on as long as there are rescans.
   void Beside(std::function<void()> work) {
     threads.emplace_back([this, work] {
-      while (!over) work();
+      while (!over) {
+        work();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      }
     });
   }
 
@@ -82,10 +85,7 @@ TEST_F(Rescanning, WhileEverythingElseGoesOn) {
     control::Run({"detach", "usb-nvme"});
     control::Run({"attach", "usb-nvme"});
   });
-  Beside([&] {
-    manager->UpdateFeature("DIS");
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-  });
+  Beside([&] { manager->UpdateFeature("DIS"); });
   const std::string push =
       std::string("{\"push\":[\"") + kBenchmark + "\",\"x\",true],\"times\":100,\"threads\":4}";
   int pushed = 0;
@@ -121,4 +121,5 @@ TEST_F(Rescanning, WhileEverythingElseGoesOn) {
   std::vector<AdditionalFeatureForOneDrive> drives;
   manager->GetAdditionalFeatureList(drives);
   EXPECT_EQ(drives.size(), 3u);
+  for (const auto& drive : drives) EXPECT_TRUE(drive.isOrvendaGenuine) << drive.index;
 }
