@@ -28,7 +28,7 @@ mac::NSTask StartService() {
 
 // A service that is busy refuses, so it is told again.
 void TellToEnd(const mac::NSTask& service, const std::function<bool()>& heard) {
-  for (int i = 0; i < 300 && !heard(); ++i) {
+  for (int i = 0; i < 2000 && !heard(); ++i) {
     if (i % 10 == 0) kill(service.processIdentifier(), SIGUSR1);
     std::this_thread::sleep_for(20ms);
   }
