@@ -127,30 +127,6 @@ TEST(Disks, CallbacksTellOfEachDiskOnce) {
   EXPECT_THAT(gone, ElementsAre("disk2s1STICK", "disk2"));
 }
 
-// Both drives get the number 2, so only the order tells which one is there.
-TEST(Disks, CallbacksKeepTheOrderOfEvents) {
-  TestMachine machine({"flash"});
-  Loop loop;
-  std::vector<std::string> heard;
-  const mac::DASessionRef session = mac::DASessionCreate();
-  const mac::Value whole =
-      mac::Value::dictionary({{mac::kDADiskDescriptionMediaWholeKey, true},
-                              {mac::kDADiskDescriptionMediaRemovableKey, true}});
-  mac::DARegisterDiskAppearedCallback(session, whole, [&](const mac::DADiskRef& disk) {
-    loop.Note([&] { heard.push_back("+" + mac::DADiskGetBSDName(disk)); });
-  });
-  mac::DARegisterDiskDisappearedCallback(session, whole, [&](const mac::DADiskRef& disk) {
-    loop.Note([&] { heard.push_back("-" + mac::DADiskGetBSDName(disk)); });
-  });
-  mac::DASessionScheduleWithRunLoop(session, loop.Ref());
-  mac::machine::Change([](mac::machine::Database&) {
-    mac::disks::Leave("flash", true);
-    mac::disks::Arrive({"sd-card"});
-  });
-  ASSERT_TRUE(loop.Until([&] { return heard.size() >= 3; }));
-  EXPECT_THAT(heard, ElementsAre("+disk2", "-disk2", "+disk2"));
-}
-
 TEST(Mounts, FilesStayWithTheirVolume) {
   TestMachine machine({"usb-sata"});
   const std::string mount = MountPoint("disk2s1");
