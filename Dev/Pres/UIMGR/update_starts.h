@@ -10,8 +10,8 @@
 #include "Dev/Pres/UIMGR/Updates/update_thread.h"
 #include "Dev/Pres/UIMGR/common.h"
 #include "Dev/Pres/UIMGR/downloads.h"
+#include "Dev/Pres/UIMGR/job_queue.h"
 #include "Dev/Pres/UIMGR/state.h"
-#include "Dev/Pres/UIMGR/update_queue.h"
 
 class UpdateStarts {
  public:
@@ -42,5 +42,5 @@ class UpdateStarts {
   UpdateThread& updateWorker_;
   RIRAUpdate& riraUpdate_;
   Downloads downloads_;
-  UpdateQueue queue_;
+  JobQueue queue_;  // one update at a time
 };
