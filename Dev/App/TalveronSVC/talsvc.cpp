@@ -30,6 +30,8 @@ TalSVC::TalSVC()
 TalSVC::~TalSVC() {
   server_.Stop();
   registrations_.End();
+  if (uiManager_) uiManager_->StopFilefetcherIfRunning();  // a job may wait for it
+  jobs_.Close();
 }
 
 bool TalSVC::Start() {
