@@ -1,6 +1,9 @@
 // Settings of this installation: the keys that the product needs, and the names and addresses that
 // it shares with the maker's servers. They stand in one file, installation.json, beside the
 // product's libraries, readable by its owner only. The build writes it (Tools/installation).
+//
+// `PolicyOverrides` and `ReportOverrides` are lists: SHA-256 digests in lower-case hexadecimal digits,
+// with a blank between them, of the addresses that may replace `PolicyUrl` and `ReportUrl`.
 
 #pragma once
 

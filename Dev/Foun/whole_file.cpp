@@ -14,16 +14,6 @@ namespace fs = ghc::filesystem;
 
 namespace {
 
-bool WriteAll(int file, std::string_view content) {
-  while (!content.empty()) {
-    const ssize_t written = write(file, content.data(), content.size());
-    if (written < 0 && errno == EINTR) continue;
-    if (written <= 0) return false;
-    content.remove_prefix(static_cast<size_t>(written));
-  }
-  return true;
-}
-
 // A rename lasts only once the folder itself has been written out.
 void SyncFolder(const fs::path& folder) {
   const int file = open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -34,24 +24,45 @@ void SyncFolder(const fs::path& folder) {
 
 }  // namespace
 
+Replacement::Replacement(const fs::path& file, unsigned mode)
+    : file_(file),
+      beside_(file.string() + ".XXXXXX"),
+      out_(mkostemp(beside_.data(), O_CLOEXEC)),
+      mode_(mode) {
+  struct stat old {};
+  if (lstat(file_.c_str(), &old) == 0 && S_ISREG(old.st_mode)) mode_ = old.st_mode & 07777;
+}
+
+Replacement::~Replacement() {
+  if (out_ < 0) return;
+  close(out_);
+  unlink(beside_.c_str());
+}
+
+bool Replacement::Write(std::string_view piece) {
+  while (!piece.empty()) {
+    const ssize_t written = write(out_, piece.data(), piece.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) return false;
+    piece.remove_prefix(static_cast<size_t>(written));
+  }
+  return true;
+}
+
+bool Replacement::Finish() {
+  if (fchmod(out_, mode_) != 0 || fsync(out_) != 0 || rename(beside_.c_str(), file_.c_str()) != 0)
+    return false;
+  close(out_);
+  out_ = -1;
+  SyncFolder(file_.parent_path());
+  return true;
+}
+
 bool ReplaceFile(const fs::path& link, std::string_view content, unsigned mode) {
   std::error_code failed;
-  const fs::path resolved = fs::canonical(link, failed);
-  const fs::path& file = failed ? link : resolved;
-  struct stat old {};
-  const bool replaces = !failed && stat(file.c_str(), &old) == 0;
-
-  std::string beside = file.string() + ".XXXXXX";
-  const int out = mkostemp(beside.data(), O_CLOEXEC);
-  if (out < 0) return false;
-  const bool whole = WriteAll(out, content) &&
-                     fchmod(out, replaces ? old.st_mode & 07777 : mode) == 0 && fsync(out) == 0;
-  if (close(out) != 0 || !whole || rename(beside.c_str(), file.c_str()) != 0) {
-    unlink(beside.c_str());
-    return false;
-  }
-  SyncFolder(file.parent_path());
-  return true;
+  const fs::path file = fs::canonical(link, failed);
+  Replacement replacement(failed ? link : file, mode);
+  return replacement.Write(content) && replacement.Finish();
 }
 
 std::optional<std::string> ReadWholeFile(const fs::path& file) {

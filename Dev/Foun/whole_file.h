@@ -13,6 +13,31 @@
 // new one gets `mode`. Links are followed, so a link stays one.
 bool ReplaceFile(const ghc::filesystem::path& file, std::string_view content, unsigned mode = 0644);
 
+// The same for content that comes piece by piece. A link in the file's place is replaced, not
+// followed, and what isn't finished leaves nothing behind.
+//
+//   Replacement file(path);
+//   while (More()) if (!file.Write(Next())) return false;
+//   return file.Finish();
+class Replacement {
+ public:
+  explicit Replacement(const ghc::filesystem::path& file, unsigned mode = 0644);
+  ~Replacement();
+  Replacement(const Replacement&) = delete;
+  Replacement& operator=(const Replacement&) = delete;
+
+  // False when no file can be made there; the operations then fail.
+  explicit operator bool() const { return out_ >= 0; }
+  bool Write(std::string_view piece);
+  bool Finish();  // once, at the end
+
+ private:
+  const ghc::filesystem::path file_;
+  std::string beside_;
+  int out_;
+  unsigned mode_;
+};
+
 // None when it can't be read as a whole.
 std::optional<std::string> ReadWholeFile(const ghc::filesystem::path& file);
 

@@ -166,6 +166,7 @@ bool PlugIns::End() {
   for (const unsigned feature : features) Find(lock, feature);
   for (const auto& [feature, plugin] : plugins_) {
     TP_LOG(kModule, Failure, L"Plug-in doesn't come to its end: " << plugin->name);
+    if (plugin->stage == Stage::kLeft) plugin->thread.join();  // it has nothing more to do
   }
   return plugins_.empty();
 }

@@ -1,13 +1,10 @@
 #include "Dev/BL/DRIVEINFO/model_rules.h"
 
 #include <algorithm>
-#include <iterator>
-#include <regex>
 
-#include "Dev/BL/DRIVEINFO/drive_reader.h"
 #include "Dev/Foun/ProductData/maker.h"
 #include "Dev/Foun/ProductData/model_names.h"
-#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/ProductData/models.h"
 #include "Dev/Foun/texts.h"
 
 namespace {
@@ -16,12 +13,17 @@ bool BeginsWith(const std::string& text, const std::string& beginning) {
   return text.compare(0, beginning.size(), beginning) == 0;
 }
 
-// Whether the whole name is the maker's followed by `rest`, letter case apart.
-bool IsMakers(const std::string& model, const char* rest, const char* function) {
-  return AtBoundary(kModule, function, false, [&] {
-    const std::regex name(std::string(product::kMaker) + " " + rest, std::regex::icase);
-    return std::regex_match(model, name);
-  });
+enum Ending { kNothingMore, kMore };
+
+// Whether a name is the maker's followed by `rest`, whatever the letter case; "#" is a digit.
+bool IsMakers(const std::string& model, const std::string& rest, Ending more) {
+  const std::string pattern = std::string(product::kMakerLower) + " " + rest;
+  if (model.size() < pattern.size()) return false;
+  if (more == kNothingMore && model.size() > pattern.size()) return false;
+  return std::equal(pattern.begin(), pattern.end(), tp_strutils::LowerCase(model).begin(),
+                    [](char wanted, char found) {
+                      return wanted == '#' ? found >= '0' && found <= '9' : wanted == found;
+                    });
 }
 
 bool MayBeNvme(DeviceInterface::eIntfType type) {
@@ -36,14 +38,18 @@ bool _CheckIsModelNameOEM(const std::string& model) {
 }
 
 bool _CheckIsModelNameRIRA(const std::string& model) {
-  return std::any_of(std::begin(product::kPortableModels), std::end(product::kPortableModels),
-                     [&](const char* name) {
-                       return BeginsWith(model, product::kPortableLine + (" " + std::string(name)));
-                     });
+  for (const product::ModelLine& line : product::kModelLines) {
+    const bool isPortable = line.attachment >= product::Attachment::UsbSata &&
+                            line.attachment <= product::Attachment::Thunderbolt;
+    for (int place = 0; isPortable && place < line.count; ++place) {
+      if (BeginsWith(model, product::ModelName(line, place))) return true;
+    }
+  }
+  return false;
 }
 
 bool _CheckIsModelNameOrvendaCandidate(const std::string& model) {
-  return IsMakers(model, "(ssd [0-9]{3}|9[0-9]{2}).*", __func__);
+  return IsMakers(model, "ssd ###", kMore) || IsMakers(model, "9##", kMore);
 }
 
 bool _CheckIsModelNameOrvendaSDXCWithNVMe(const std::string& model, const std::string& manufacturer,
@@ -58,10 +64,12 @@ bool _CheckIsModelNameOrvendaSDXCWithNVMe(const std::string& model, const std::s
 
 bool _CheckIsModelNameOrvendaNVMeCandidateWithSC(const std::string& model,
                                                  DeviceInterface::eIntfType type) {
-  return MayBeNvme(type) && IsMakers(model, "(ssd )?9[0-9]{2}", __func__);
+  return MayBeNvme(type) &&
+         (IsMakers(model, "ssd 9##", kNothingMore) || IsMakers(model, "9##", kNothingMore));
 }
 
 bool _CheckIsModelNameOrvendaNVMeDriverSupported(const std::string& model,
                                                  DeviceInterface::eIntfType type) {
-  return MayBeNvme(type) && IsMakers(model, "ssd 9[0-7][0-9]", __func__);
+  return MayBeNvme(type) && IsMakers(model, "ssd 9##", kNothingMore) &&
+         model[model.size() - 2] < '8';
 }

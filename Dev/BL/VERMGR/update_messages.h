@@ -37,6 +37,7 @@ enum eT3ResultType : uint8_t {
   kModuleUpdated = 2,
   kFirmwareUpdated = 3,  // module name "FWUP"
   kInstallerRun = 4,
+  kAccelerationChanged = 5,  // module name "VARDEN"
 };
 
 struct _T3DataSet {

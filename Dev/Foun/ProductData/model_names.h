@@ -1,12 +1,7 @@
-// What the maker's drives are told by, beyond the rules on "Orvenda SSD" and a number.
+// Names that the catalogue (models.h) doesn't tell apart.
 #pragma once
 
 namespace product {
-
-// Portable drives: the line, a blank, and one of these at the beginning of the model name.
-inline constexpr char kPortableLine[] = "Orvenda Portable SSD";
-inline constexpr const char* kPortableModels[9] = {"V1",     "V2",    "V3",    "V4",    "Morvel",
-                                                   "Ruvask", "Velmo", "Zaphe", "Kestan"};
 
 // Drives made for other makers' computers begin with this; the part number goes on behind it.
 inline constexpr char kOemPrefix[] = "ORVENDA AA";

@@ -94,6 +94,8 @@ SILATADevSmartExeOffLine::SmartData SILATADevSmartExeOffLine::ReadSmartData() {
 std::vector<ISILDevSmartSelfTest::ZOR_SelfTest_LogData> SILATADevSmartExeOffLine::ReadLog() {
   std::vector<uint8_t> sector(512);
   logReader_.DoSmartReadLogSector(sector, kLogAddress);
+  // A log without entries has a revision and a checksum all the same.
+  if (!ByteView(sector).HoldsData()) throw ZORCommandsLExcept(SILC_FAILED, 0, nullptr);
   return _ParseLog(ByteView(sector));
 }
 

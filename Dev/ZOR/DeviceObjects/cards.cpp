@@ -179,9 +179,9 @@ int AskForProof(const wchar_t* module, IGenericXfer& transfer,
   if (!card || !card.Enter(&IGenericXfer::EnterHealthMode)) return DEV_NO_DATA;
   unsigned char challenge[kPart];
   std::copy_n(&payload[kPart], kPart, challenge);
-  transfer.DataRead(IGenericXfer::kControllerOffset, IGenericXfer::FROM_START, card.sector,
-                    sizeof card.sector);
-  transfer.ExecuteFirstCmd(challenge, card.sector);
-  std::copy_n(card.sector, kPart, payload.begin());
-  return card.LeaveHealthMode() ? DEV_OK : DEV_NO_DATA;
+  const bool answered = transfer.DataRead(IGenericXfer::kControllerOffset, IGenericXfer::FROM_START,
+                                          card.sector, sizeof card.sector) == SILC_OK &&
+                        transfer.ExecuteFirstCmd(challenge, card.sector) == SILC_OK;
+  if (answered) std::copy_n(card.sector, kPart, payload.begin());
+  return card.LeaveHealthMode() && answered ? DEV_OK : DEV_NO_DATA;
 }

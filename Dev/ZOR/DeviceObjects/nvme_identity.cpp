@@ -33,11 +33,11 @@ void TakeSize(DriveIdentity& drive, const NVMeIdentifyNsData& nameSpace) {
 
 // ---- By NVMe commands ----
 
-int NvmeCard::Execute() {
+int NvmeDrive::Execute() {
   return Frame(module_).Run([this] { Identify(); });
 }
 
-NVMeIdentifyCtrlData NvmeCard::Identify() {
+NVMeIdentifyCtrlData NvmeDrive::Identify() {
   NVMeIdentifyDevice device(transfer_->Clone());
   device.IdentifyController();
   TakeNames(*this, device.controller);
@@ -47,7 +47,7 @@ NVMeIdentifyCtrlData NvmeCard::Identify() {
 }
 
 NativeNvmeDrive::NativeNvmeDrive(const wchar_t* module, Owned<INVMeXfer> transfer)
-    : NvmeCard(module, std::move(transfer)) {
+    : NvmeDrive(module, std::move(transfer)) {
   isSolidState = isTrimSupported = true;
 }
 
@@ -60,7 +60,11 @@ int NativeNvmeDrive::Execute() {
 
 namespace {
 
-uint32_t VendorNumber(const char* name) { return ByteView(VendorKey(name, 4)).Little32(0); }
+uint32_t VendorNumber(const char* name) {
+  auto code = VendorKey(name, 4);
+  const WipeAtEnd wipe(code);
+  return ByteView(code).Little32(0);
+}
 
 // For a way out that has a failure of its own to report.
 void TryToClose(NVMeVuEnable& vendorMode, const NVMeVendorKey& key) try {
@@ -71,10 +75,9 @@ void TryToClose(NVMeVuEnable& vendorMode, const NVMeVendorKey& key) try {
 }  // namespace
 
 void NativeNvmeDrive::ReadVendorBuffer() {
-  NVMeVendorKey key{VendorNumber("NvmeVendorCode"), VendorNumber("NvmeVendorOpen"),
-                    VendorNumber("NvmeVendorClose"),
-                    VendorKey("NvmeVendorKey", NVMeVendorKey::kSize)};
-  const WipeAtEnd wipe(key.key);
+  const NVMeVendorKey key{VendorNumber("NvmeVendorCode"), VendorNumber("NvmeVendorOpen"),
+                          VendorNumber("NvmeVendorClose"),
+                          VendorKey("NvmeVendorKey", NVMeVendorKey::kSize)};
 
   NVMeVuReadBuffer::ReadBufferData buffer;
   NVMeVuEnable vendorMode(transfer_->Clone());

@@ -9,10 +9,10 @@
 #include "Dev/ZOR/ZORCommon/nvme_identify.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
-// A card in a reader: takes NVMe commands.
-class NvmeCard : public DriveIdentity {
+// Takes NVMe commands, as a card in a reader does.
+class NvmeDrive : public DriveIdentity {
  public:
-  NvmeCard(const wchar_t* module, Owned<INVMeXfer> transfer)
+  NvmeDrive(const wchar_t* module, Owned<INVMeXfer> transfer)
       : module_(module), transfer_(std::move(transfer)) {}
 
   int Execute();
@@ -25,7 +25,7 @@ class NvmeCard : public DriveIdentity {
 };
 
 // A drive on the machine's own bus that takes NVMe commands, the maker's among them.
-class NativeNvmeDrive : public NvmeCard {
+class NativeNvmeDrive : public NvmeDrive {
  public:
   NativeNvmeDrive(const wchar_t* module, Owned<INVMeXfer> transfer);
 
@@ -86,5 +86,5 @@ class BridgedNvmeDrive : public DriveIdentity {
 using ZORDevInfoNVMe = DeviceInfo<NativeNvmeDrive>;
 using ZORDevInfoSCSI = DeviceInfo<TranslatedDrive>;
 using ZORDevInfoSNTMac = DeviceInfo<SystemNvmeDrive>;
-using SILUDevInfoNVMe = DeviceInfo<NvmeCard>;
+using SILUDevInfoNVMe = DeviceInfo<NvmeDrive>;
 using ZORUsbNVMeDevInfoSNTVU = DeviceInfo<BridgedNvmeDrive>;

@@ -19,14 +19,14 @@ bool HasMoreAttributes(double nvmeVersion) { return nvmeVersion >= 1.2; }
 
 // ---- By NVMe commands ----
 
-int CardHealth::Execute() {
+int NvmeDriveHealth::Execute() {
   return Frame(module_, "Execute", kBridgeSmartWords).Run([this] {
     ReadLog(lock_);
     table.MakeSmartDataBuffer(text);
   });
 }
 
-void CardHealth::ReadLog(std::mutex& lock) {
+void NvmeDriveHealth::ReadLog(std::mutex& lock) {
   NVMeIdentifyDevice device(transfer_->Clone());
   {
     const std::lock_guard oneAtATime(lock);

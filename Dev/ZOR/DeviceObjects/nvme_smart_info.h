@@ -65,10 +65,10 @@ class NvmeSmartInfo : public ISILDevSMARTInfo {
   Drive drive_;
 };
 
-// A card in a reader: takes NVMe commands.
-class CardHealth : public NvmeHealth {
+// Takes NVMe commands, as a card in a reader does.
+class NvmeDriveHealth : public NvmeHealth {
  public:
-  CardHealth(const wchar_t* module, Owned<INVMeXfer> transfer)
+  NvmeDriveHealth(const wchar_t* module, Owned<INVMeXfer> transfer)
       : module_(module), transfer_(std::move(transfer)) {}
 
   int Execute();
@@ -84,9 +84,9 @@ class CardHealth : public NvmeHealth {
 };
 
 // A drive on the machine's own bus that takes NVMe commands, the maker's among them.
-class NativeNvmeHealth : public CardHealth {
+class NativeNvmeHealth : public NvmeDriveHealth {
  public:
-  using CardHealth::CardHealth;
+  using NvmeDriveHealth::NvmeDriveHealth;
   int Execute();
 };
 
@@ -123,5 +123,5 @@ class BridgedNvmeHealth : public NvmeHealth {
 
 using ZORDevSmartNVMe = NvmeSmartInfo<NativeNvmeHealth>;
 using ZORDevSmartSNTMac = NvmeSmartInfo<SystemNvmeHealth>;
-using SILUDevSmartNVMe = NvmeSmartInfo<CardHealth>;
+using SILUDevSmartNVMe = NvmeSmartInfo<NvmeDriveHealth>;
 using ZORUsbNVMeDevSmartSNTVU = NvmeSmartInfo<BridgedNvmeHealth>;

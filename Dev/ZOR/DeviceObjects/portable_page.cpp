@@ -12,8 +12,3 @@ PortablePage FactoryResetPage(uint64_t key, const std::string& serialNumber) {
   page.PutNumber(kKey, key);
   return page;
 }
-
-std::string TextIn(ByteView page, size_t offset) {
-  const ByteView text = page.Part(offset, page.size());
-  return {text.begin(), std::find(text.begin(), text.end(), 0)};
-}

@@ -46,6 +46,3 @@ class PortablePage {
 // Asks for a factory reset. Without a key (0) the drive's serial number isn't sent. Throws
 // `FieldOverflow` for a serial number of more than 20 characters.
 PortablePage FactoryResetPage(uint64_t key, const std::string& serialNumber);
-
-// A text in a drive's page: up to its first zero byte, at most to the page's end.
-std::string TextIn(ByteView page, size_t offset);

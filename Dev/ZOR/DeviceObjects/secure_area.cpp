@@ -36,7 +36,6 @@ uint32_t SecureAreaVersion(ByteView record) {
 std::optional<SecureAreaKey> SecureAreaKey::Load() {
   auto key = InstallationKey("SAreaKey", kKeyLength);
   if (!key) return {};
-  tp_cipher::Encrypt(*key);
   return SecureAreaKey(std::move(*key));
 }
 

@@ -24,7 +24,8 @@ inline constexpr PageField kSecureAreaVersion{48, 8}, kSecureAreaTrailer{56, 258
 // The number in a version record of 8 bytes; 0 when there is none.
 uint32_t SecureAreaVersion(ByteView record);
 
-// The key that proves to a drive that its secure area comes from us. Held scrambled.
+// The key that proves to a drive that its secure area comes from us. Scrambled in the
+// installation's settings and here.
 class SecureAreaKey {
  public:
   // None when the installation has no such key, or none of the right length.

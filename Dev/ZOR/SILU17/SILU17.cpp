@@ -14,13 +14,13 @@
 
 namespace {
 
-// The pass-through kind of a drive's index; 0 also when it has none, or one that is no number. None
-// when the detail isn't JSON.
-std::optional<int> PassThrough(const ISILCDevIndex& index) {
+// The pass-through kind of a drive's index; PT_NONE when it has none, or one that is no number.
+// Nothing when the detail isn't JSON.
+std::optional<int> PassThroughOrNone(const ISILCDevIndex& index) {
   const auto detail = ParseJson(DetailOf(index));
   if (!detail) return std::nullopt;
   const Json::Value kind = detail->isObject() ? (*detail)["PT_TYPE"] : Json::Value();
-  return kind.isInt() ? kind.asInt() : 0;
+  return kind.isInt() ? kind.asInt() : int{AtaDevIndexDetail::PT_NONE};
 }
 
 bool Has(const std::string& path, const char* tag) { return path.find(tag) != std::string::npos; }
@@ -53,7 +53,7 @@ bool U07Fact::Init() {
 
 bool U07Fact::_CanHandle(const ISILCDevIndex* index, const char* interface) {
   return std::strcmp(interface, kInterfacePortableSsd) == 0 &&
-         (PassThrough(*index) == AtaDevIndexDetail::PT_SAT || IsOfTheMaker(*index));
+         (PassThroughOrNone(*index) == AtaDevIndexDetail::PT_SAT || IsOfTheMaker(*index));
 }
 
 bool U07Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* interface) try {
@@ -75,7 +75,7 @@ bool U07Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* 
 }
 
 ISIL_PortableSSD* U07Fact::WithSata(const ISILCDevIndex& index) {
-  const auto passThrough = PassThrough(index);
+  const auto passThrough = PassThroughOrNone(index);
   if (!passThrough) TP_LOG_AS("_CreateImp", kModule, Failure, L"Unexpected error");
   if (passThrough != AtaDevIndexDetail::PT_SAT) return nullptr;
 

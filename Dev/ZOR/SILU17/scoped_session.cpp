@@ -71,7 +71,7 @@ bool ScopedSession::EndTransaction(eToken status) {
   transactionOpen = false;
   const int ended = device->EndTransaction(status);
   if (ended == SILC_OK) return true;
-  TP_LOG_AS("Finish", kModule, Failure, L"Failed to finish transaction, ret: " << ended);
+  TP_LOG_AS(operation_, kModule, Failure, L"Failed to finish transaction, ret: " << ended);
   return false;
 }
 
@@ -81,5 +81,5 @@ void ScopedSession::CloseSession() {
   sessionOpen = false;
   const int ended = device->EndSession();
   if (ended == SILC_OK) return;
-  TP_LOG_AS("Finish", kModule, Failure, L"Failed to close session, ret: " << ended);
+  TP_LOG_AS(operation_, kModule, Failure, L"Failed to close session, ret: " << ended);
 }

@@ -1,8 +1,9 @@
 // One TCG session, with or without a transaction, that ends with the scope in which it stands.
 //
 //   ScopedSession session(this, __func__);
-//   if (session.Begin(eUID::LockingSP, eUID::Admin1, Credential(password), true) != 1) return 2;
-//   session.Step(SetTable(...), L"Failed to ...") && session.Step(SetTable(...), L"Failed to ...");
+//   session.Step(session.Begin(eUID::LockingSP, eUID::Admin1, AsBytes(password), true),
+//                L"Failed to begin the session, ret: ") &&
+//       session.Step(SetTable(...), L"Failed to ...");
 //   return session.Finish();
 //
 // Only `Finish` commits: a transaction that the scope leaves in any other way is aborted, by an
@@ -21,7 +22,7 @@ class ZOR_UsbNVMeWithTCG;
 
 class ScopedSession {
  public:
-  // `operation` names the log records of steps.
+  // `operation` names the log records of steps and of the end.
   ScopedSession(ZOR_UsbNVMeWithTCG* device, const char* operation);
   ~ScopedSession();
   ScopedSession(const ScopedSession&) = delete;

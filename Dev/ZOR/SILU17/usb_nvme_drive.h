@@ -9,7 +9,7 @@
 // The transfer answers 1 also when the drive or its bridge refused a command, so every command's
 // result goes through `Judge`.
 //
-// Each group of operations has a file of its own, usb_nvme_*.cpp.
+// Each group of operations has a file of its own.
 
 #pragma once
 
@@ -83,18 +83,18 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
 
   void Release() override { delete this; }
 
-  int Init(bool fingerprintCapable) override;
-  int InitTCGDevice() override;
-  int CheckStatus() override;
+  int Init(bool fingerprintCapable) override;  // usb_nvme_drive.cpp
+  int InitTCGDevice() override;                // usb_nvme_setup.cpp
 
+  // usb_nvme_password.cpp
   int ValidatePassword(const std::string& password) override;
-  int Unlock(const std::string& password) override;
   int SetPassword(const std::string& password) override;
   int DeletePassword(const std::string& password) override;
   int ChangePassword(const std::string& password, const std::string& newPassword) override;
   int SetMasterUserName(const std::string& name, const std::string& password) override;
   int SetMasterUserNameWithoutPassword(const std::string& name) override;
 
+  // usb_nvme_fingerprints.cpp
   int BeginToEnrollFingerprint(unsigned int slot) override;
   int GetFingerprintStatus(unsigned int slot, bool& enrolled) override;
   int GetFingerprintEnrollStatus(eFP_Status& status) override;
@@ -102,29 +102,36 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   int RemoveFingerprint(unsigned int slot) override;
   int SetFingerprintInfo(unsigned int slot, const std::string& name) override;
 
+  // usb_nvme_secure_area.cpp
   int ShadowAreaBegin(unsigned long size, bool write) override;
   int ShadowAreaWrite(unsigned long offset, Bytes& chunk) override;
   int ShadowAreaEnd() override;
   int ShadowAreaFinish(Bytes& version, Bytes& trailer) override;
   int ShadowAreaVerify(unsigned long size) override;
 
+  // usb_nvme_tunnel.cpp
   int FirmwareImageDownload(Bytes& chunk, unsigned long offset) override;
   int FirmwareImageCommit() override;
   int GetRbuf(unsigned int& value) override;
+  int SecureErase() override;
 
+  // usb_nvme_bridge.cpp
   int GetBridgeASICType(unsigned short& type) override;
   int ReadBridgeConfig(BridgeConfig_ASMedia& config) override;
   int WriteBridgeConfig(BridgeConfig_ASMedia& config) override;
   int WriteBridgeFirmware(Bytes& image) override;
   int Relink() override;
 
+  // usb_nvme_lock.cpp
   int Lock(const std::string& password) override;
+  int Unlock(const std::string& password) override;
   int Revert(std::string psid) override;
   int CheckPSID(const std::string& psid) override;
   int GetRandomKey(unsigned long long& key) override;
   int FactoryReset(unsigned long long key) override;
-  int SecureErase() override;
 
+  // usb_nvme_status.cpp
+  int CheckStatus() override;
   unsigned char GetMode() const override;
   const char* GetMasterUserName() const override;
   unsigned int GetSAreaVersion() const override;
@@ -171,8 +178,9 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   int SendPortableCommand(eSPSP spsp, const Bytes& data);
   int RecvPortableCommand(eSPSP spsp, Bytes& data);
 
-  // One method call on `object` in the open session, with the parameters that `add` appends. 1 or
-  // 2, as all below; a failure is logged as `operation`'s. The answer is then in `m_parser`.
+  // usb_nvme_session.cpp. One method call on `object` in the open session, with the parameters that
+  // `add` appends. 1 or 2, as all below; a failure is logged as `operation`'s. The answer is then
+  // in `m_parser`.
   int Call(const char* operation, eUID object, eUID method,
            const std::function<void(PayloadMaker&)>& add);
   int Execute(const char* operation, const PayloadMaker& payload);
@@ -188,8 +196,9 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   int MarkTransaction(const char* operation, eToken mark, eToken status);
   int StackReset();
 
-  // One table access each, in the open session. A column's value is then token 4 of the answer,
-  // and the bytes of a byte table are token 1; read them before anything else is sent.
+  // usb_nvme_tables.cpp. One table access each, in the open session. A column's value is then token
+  // 4 of the answer, and the bytes of a byte table are token 1; read them before anything else is
+  // sent.
   int GetTable(eUID row, eColumn column);
   int GetTable(eUID table, unsigned long long first, unsigned long long count);
   int SetTable(eUID row, eColumn column, const Bytes& value);
@@ -228,6 +237,7 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
                  std::initializer_list<Flag> flags);
   int TakeOwnership(const Bytes& msid, bool& isFresh);
   int GrantRights(Bytes&& msid);
+  bool IsHalfSetUp();
   int ReadStatus();
   int ReadFingerprints();
   void KeepStatus(const Bytes& record);
@@ -242,7 +252,6 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
 
   SecurityBlock m_cdb;
   Owned<IScsiXfer> m_pScsiXfer;
-  Owned<ISNTXfer> m_pSntXfer;  // stays empty in this plug-in
   bool m_isZaphe;
   TCGLevel0Info m_level0;
   bool m_isFPCapable = false;

@@ -26,6 +26,8 @@ constexpr eUID kForUsers[] = {
 
 int ZOR_UsbNVMeWithTCG::InitTCGDevice() {
   return Guarded(__func__, [&]() -> int {
+    const Owned<IDriveTurn> turn(m_pScsiXfer->TakeTurn());
+    if (!turn) return eResult_Failed;
     Bytes msid;
     WipeAtEnd wipe(msid);
     const int read = ReadMSID("InitTCGDevice", msid);
@@ -33,8 +35,15 @@ int ZOR_UsbNVMeWithTCG::InitTCGDevice() {
 
     bool isFresh = false;
     const int owned = TakeOwnership(msid, isFresh);
-    return owned == eResult_Done && isFresh ? GrantRights(std::move(msid)) : owned;
+    if (owned == eResult_Done && isFresh) return GrantRights(std::move(msid));
+    return IsHalfSetUp() ? GrantRights(std::move(msid)) : owned;
   });
+}
+
+// An earlier first use was cut short after the drive had changed hands: nobody may read its record
+// yet, which comes with the rights.
+bool ZOR_UsbNVMeWithTCG::IsHalfSetUp() {
+  return CheckStatus() != eResult_Done && m_info.structVersion.empty();
 }
 
 // Activates the Locking SP and replaces the drive owner's credential by one that nobody knows.

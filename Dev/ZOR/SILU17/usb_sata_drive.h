@@ -16,7 +16,6 @@
 
 #include "Dev/ZOR/DeviceObjects/plain_portable.h"
 #include "Dev/ZOR/DeviceObjects/secure_area.h"
-#include "Dev/ZOR/ZORCommon/ata_drive_data.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
 class BridgeChip;
@@ -106,8 +105,8 @@ class ZOR_UsbAtaWithSAT : public PlainPortable {
 
   // What the last `CheckStatus` found.
   Bytes status_;
-  std::string masterUserName_;
+  Bytes masterPage_ = Bytes(PortablePage::kSize + 1);  // callers point into it, to its closing zero
   std::string rbuf_;
-  IATAIdentifyDevice::IdentifyData identity_;
+  std::string serialNumber_;  // all 20 characters
   Protocol protocol_ = kLegacy;
 };

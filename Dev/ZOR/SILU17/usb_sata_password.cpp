@@ -127,7 +127,7 @@ int ZOR_UsbAtaWithSAT::SetMasterUserNameWithoutPassword(const std::string& name)
     const bool isSetUp = GetMode() != eMode_NotSetUp;
     PortablePage page(isSetUp ? kSetName[protocol_] : uint8_t{SET_NAME});
     page.Put(kName, name);
-    if (!isSetUp && protocol_ == kLegacy) page.Put(kSetUpSerial, identity_.SerialNumber);
+    if (!isSetUp && protocol_ == kLegacy) page.Put(kSetUpSerial, serialNumber_);
     WriteLog(isSetUp ? SETTINGS : SET_UP, page);
   });
 }
@@ -140,7 +140,7 @@ int ZOR_UsbAtaWithSAT::GetRandomKey(unsigned long long& key) {
 int ZOR_UsbAtaWithSAT::FactoryReset(unsigned long long key) {
   const auto body = [&] {
     if (protocol_ == kLegacy) throw Refusal{L"Doesn't support this feature"};
-    WriteLog(FACTORY_RESET, FactoryResetPage(key, identity_.SerialNumber));
+    WriteLog(FACTORY_RESET, FactoryResetPage(key, serialNumber_));
   };
   return Guarded(__func__, body, Abort::kError);
 }

@@ -25,8 +25,8 @@ int ZOR_UsbAtaWithSAT::CheckStatus() {
     constexpr size_t kRbufDigits = 8;
 
     Bytes status = ReadLog(kStatusLog);
-    identity_ = {};
-    ATAIdentifyDevice(NewTransfer()).GetIdentifyData(identity_);
+    serialNumber_ =
+        ATAIdentifyDeviceParser::WholeSerialNumber(ATAIdentifyDevice(NewTransfer()).ReadBlock());
     ATAReadBuffer::ReadBufferData buffer;
     ATAReadBuffer(NewTransfer()).GetReadBufferData(buffer);
 
@@ -34,7 +34,8 @@ int ZOR_UsbAtaWithSAT::CheckStatus() {
     if (buffer.rbufText.size() > kRbufDigits) throw FieldOverflow{};
     rbuf_ = buffer.rbufText;
     if (GetMode() >= eMode_SecurityOff) {
-      masterUserName_ = TextIn(ByteView(ReadLog(kMasterLog)), kMasterUserName);
+      const Bytes page = ReadLog(kMasterLog);
+      std::copy(page.begin(), page.end(), masterPage_.begin());
     }
     const uint32_t revision = ByteView(status_).Little32(kRevision);
     protocol_ = revision >= kFirstLogRevision && revision <= kLastLogRevision ? kLog : kLegacy;
@@ -50,7 +51,9 @@ unsigned int ZOR_UsbAtaWithSAT::GetSAreaVersion() const {
   return SecureAreaVersion(ByteView(status_).Part(kVersion, kVersionLength));
 }
 
-const char* ZOR_UsbAtaWithSAT::GetMasterUserName() const { return masterUserName_.c_str(); }
+const char* ZOR_UsbAtaWithSAT::GetMasterUserName() const {
+  return reinterpret_cast<const char*>(&masterPage_[kMasterUserName]);
+}
 
 int ZOR_UsbAtaWithSAT::GetRbuf(unsigned int& value) {
   value = tp_strutils::HexStringToUint(rbuf_);

@@ -190,16 +190,22 @@ void MacGenericXfer::ReadHealthRecord(const EntrySeries& series, char* buffer) {
   }
 }
 
-// Twenty reads all over the first 4 GiB. Only the two top bits of their offsets are meant, the rest
-// is noise.
+// Twenty reads in a row all over the first 4 GiB. Only the two top bits of their offsets are meant,
+// the rest is noise. After one that has failed the row begins anew: a card that stays in the mode
+// is lost to its owner.
 int MacGenericXfer::ExitHealthMode(char* buffer) {
   return Answer(__func__, [&] {
-    for (uint32_t i = 0; i < 20; ++i) {
+    int failures = 0;
+    for (uint32_t inRow = 0; inRow < 20;) {
       const uint32_t noise = RandomWord() & 0xFFFF;
-      const uint32_t offset = (i + 2) % 4 << 30 | noise << 14;
-      if (DataRead(offset, FROM_START, buffer, kSector) == SILC_OK) continue;
+      const uint32_t offset = (inRow + 2) % 4 << 30 | noise << 14;
+      if (DataRead(offset, FROM_START, buffer, kSector) == SILC_OK) {
+        ++inRow;
+        continue;
+      }
       TP_LOG_AS("ExitHealthMode", L"SILUX", Failure, L"DataRead failed");
-      return SILC_FAILED;
+      if (++failures == 5) return SILC_FAILED;
+      inRow = 0;
     }
     inHealthMode_ = false;
     return SILC_OK;
@@ -209,11 +215,12 @@ int MacGenericXfer::ExitHealthMode(char* buffer) {
 // One read anywhere in a range of its own, then sixteen that carry two bytes of the command each.
 int MacGenericXfer::ExecuteFirstCmd(unsigned char* command, char* buffer) {
   return Answer(__func__, [&] {
-    ReadSector(0x800020 + (RandomWord() & 0x1FFF9F), buffer);
-    for (uint64_t k = 0; k < 16; ++k) {
-      ReadSector((6 + k) << 21 | uint64_t{command[2 * k + 1]} << 13 | uint64_t{command[2 * k]} << 5,
-                 buffer);
+    bool arrived = ReadSector(0x800020 + (RandomWord() & 0x1FFF9F), buffer);
+    for (uint64_t k = 0; arrived && k < 16; ++k) {
+      arrived = ReadSector(
+          (6 + k) << 21 | uint64_t{command[2 * k + 1]} << 13 | uint64_t{command[2 * k]} << 5,
+          buffer);
     }
-    return SILC_OK;
+    return arrived ? SILC_OK : SILC_FAILED;
   });
 }

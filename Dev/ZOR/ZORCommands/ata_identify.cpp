@@ -63,13 +63,17 @@ class IdentifyBlock {
 }  // namespace
 
 void ATAIdentifyDevice::GetIdentifyData(IdentifyData& data) {
+  ATAIdentifyDeviceParser::Parse(data, ReadBlock());
+}
+
+std::vector<uint8_t> ATAIdentifyDevice::ReadBlock() {
   std::vector<uint8_t> block(kSector);
   try {
     _DoIdentifyDevice(block);
   } catch (const ZORCommandsLExcept& e) {
     _CheckAbortBitAndZeroBufferAndRethrow(e, block);
   }
-  ATAIdentifyDeviceParser::Parse(data, block);
+  return block;
 }
 
 void ATAIdentifyDevice::_DoIdentifyDevice(std::vector<uint8_t>& block) {
@@ -80,7 +84,7 @@ void ATAIdentifyDevice::_DoIdentifyDevice(std::vector<uint8_t>& block) {
 void ATAIdentifyDeviceParser::Parse(IATAIdentifyDevice::IdentifyData& data,
                                     const std::vector<uint8_t>& block) {
   const IdentifyBlock words(block);
-  data.SerialNumber = words._ExtractATAString(10, 19);
+  data.SerialNumber = WholeSerialNumber(block);
   data.FirmwareRevision = words._ExtractATAString(23, 26);
   data.ModelNumber = words._ExtractATAString(27, 46);
   ParseModel(data);
@@ -102,6 +106,10 @@ void ATAIdentifyDeviceParser::Parse(IATAIdentifyDevice::IdentifyData& data,
   tp_strutils::TrimStr(data.SerialNumber);
   tp_strutils::TrimStr(data.FirmwareRevision);
   tp_strutils::TrimStr(data.ModelNumber);
+}
+
+std::string ATAIdentifyDeviceParser::WholeSerialNumber(const std::vector<uint8_t>& block) {
+  return IdentifyBlock(block)._ExtractATAString(10, 19);
 }
 
 void ATAIdentifyDeviceParser::ParseModel(IATAIdentifyDevice::IdentifyData& data) {

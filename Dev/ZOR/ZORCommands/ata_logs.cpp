@@ -32,7 +32,8 @@ void ATAReadBuffer::GetReadBufferData(ReadBufferData& data) {
 }
 
 void ATAReadBuffer::_DoReadBuffer(std::vector<uint8_t>& buffer) {
-  _CheckFisAndThrow(SendDataIn(__func__, TaskFile(0xE4, 0, Sectors(buffer)), buffer));
+  const AtaOutput_D2H out = SendDataIn(__func__, TaskFile(0xE4, 0, Sectors(buffer)), buffer);
+  CheckDelivered(out, buffer);
 }
 
 void ATAReadBuffer::_Parse(ReadBufferData& data, const std::vector<uint8_t>& page) {

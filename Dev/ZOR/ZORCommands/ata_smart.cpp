@@ -50,11 +50,11 @@ void ATASmartExeOffLineDevice::AbortOffLineSelfTest() { _DoAbortExeOffLine(); }
 
 void ATASmartExeOffLineDevice::_DoSmartExeOffLine(bool shortTest) {
   const SelfTest test = shortTest ? SHORT_TEST : EXTENDED_TEST;
-  _CheckFisAndThrow(SendNonData(__func__, SmartTaskFile(EXECUTE_OFF_LINE, 0, test)));
+  CheckConfirmed(SendNonData(__func__, SmartTaskFile(EXECUTE_OFF_LINE, 0, test)));
 }
 
 void ATASmartExeOffLineDevice::_DoAbortExeOffLine() {
-  _CheckFisAndThrow(SendNonData(__func__, SmartTaskFile(EXECUTE_OFF_LINE, 0, ABORT_TEST)));
+  CheckConfirmed(SendNonData(__func__, SmartTaskFile(EXECUTE_OFF_LINE, 0, ABORT_TEST)));
 }
 
 void ATASmartDisableOffLine::_DoSmartDisableOffLine() {

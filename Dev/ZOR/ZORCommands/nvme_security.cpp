@@ -28,7 +28,7 @@ void Exchange(INVMeXfer& transfer, Protocol::eSP protocol, uint16_t function, co
 
 }  // namespace
 
-void NVMeSecurityReceive::Receive(const char*, Protocol::eSP protocol, uint16_t function,
+void NVMeSecurityReceive::Receive(const SecurityStep&, Protocol::eSP protocol, uint16_t function,
                                   Bytes& reply) {
   const bool isVendorRead =
       protocol == Protocol::TALVERON &&

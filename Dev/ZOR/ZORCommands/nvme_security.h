@@ -20,7 +20,7 @@ class NVMeSecurityReceive : public SecurityReader {
   Bytes TCGPSIDRevertReceive(uint8_t protocol, uint16_t function);
 
  private:
-  void Receive(const char* operation, Protocol::eSP protocol, uint16_t function,
+  void Receive(const SecurityStep& step, Protocol::eSP protocol, uint16_t function,
                Bytes& reply) override;
 
   Owned<INVMeXfer> transfer_;

@@ -8,11 +8,17 @@
 #include <string>
 #include <vector>
 
+#include "Dev/Foun/wipe.h"
 #include "Dev/ZOR/ZORCommon/transfer.h"
 
-// What opens and closes the vendor mode.
+// What opens and closes the vendor mode. Wiped at its end.
 struct NVMeVendorKey {
   static constexpr size_t kSize = 16;
+
+  ~NVMeVendorKey() {
+    Wipe(key);
+    for (uint32_t* code : {&subCommand, &open, &close}) OPENSSL_cleanse(code, sizeof *code);
+  }
 
   uint32_t subCommand;
   uint32_t open, close;

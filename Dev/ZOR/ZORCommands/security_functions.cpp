@@ -21,10 +21,10 @@ SCSISecurityProtocol::eSP RevertProtocol(const char* operation, uint8_t protocol
   return static_cast<SCSISecurityProtocol::eSP>(protocol);
 }
 
-SecurityReader::Bytes SecurityReader::Read(const char* operation, Protocol::eSP protocol,
+SecurityReader::Bytes SecurityReader::Read(const SecurityStep& step, Protocol::eSP protocol,
                                            uint16_t function, size_t size) {
   Bytes reply(size);
-  Receive(operation, protocol, function, reply);
+  Receive(step, protocol, function, reply);
   return reply;
 }
 
@@ -94,7 +94,8 @@ SecurityReader::Bytes SecurityReader::GetSecProtInfoSupportedList() {
 }
 
 bool SecurityReader::GetTCGSupport() {
-  const Bytes reply = Read(__func__, Protocol::INFORMATION, 0, kShortList);
+  const SecurityStep step(__func__, L"Security Protocol dataIn failed, err [", L"]");
+  const Bytes reply = Read(step, Protocol::INFORMATION, 0, kShortList);
   return reply[9] == Protocol::TCG_1 && reply[10] == Protocol::TCG_2;
 }
 

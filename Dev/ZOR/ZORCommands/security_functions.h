@@ -19,6 +19,17 @@
 // 1 or 2, the protocols by which a TCG drive is reverted. Logs and throws for any other.
 SCSISecurityProtocol::eSP RevertProtocol(const char* operation, uint8_t protocol);
 
+// A question as the log calls it, and what the SCSI road reports around the result of a transfer
+// that has failed.
+struct SecurityStep {
+  SecurityStep(const char* operation, const wchar_t* failed = L"DataIn failed, err: ",
+               const wchar_t* failedEnd = L"")
+      : operation(operation), failed(failed), failedEnd(failedEnd) {}
+
+  const char* operation;
+  const wchar_t *failed, *failedEnd;
+};
+
 class SecurityReader {
  public:
   using Bytes = std::vector<uint8_t>;
@@ -50,15 +61,14 @@ class SecurityReader {
   Protocol::SECURITY_PROTOCOL_SPECIFIC_EFh_ATADEV_SERVER_PASSWORD ReadPasswordState(
       const char* operation);
 
-  // `operation` is what the log calls it.
-  Bytes Read(const char* operation, Protocol::eSP protocol, uint16_t function, size_t size);
+  Bytes Read(const SecurityStep& step, Protocol::eSP protocol, uint16_t function, size_t size);
 
  private:
   template <class Telemetry>
   Telemetry ReadTelemetrySet(const char* operation, Talveron::Function function, size_t size);
 
   // Fills `reply`, which holds zeros.
-  virtual void Receive(const char* operation, Protocol::eSP protocol, uint16_t function,
+  virtual void Receive(const SecurityStep& step, Protocol::eSP protocol, uint16_t function,
                        Bytes& reply) = 0;
 };
 

@@ -1,7 +1,6 @@
 #include "Dev/ZOR/ZORCommands/translated_security.h"
 
 #include <algorithm>
-#include <string_view>
 
 #include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
@@ -20,16 +19,12 @@ constexpr size_t kLongPage = 4096;
 constexpr uint16_t kDebugLog = 0x1012;  // a function of the OEM protocol
 
 // What a command reports when it fails.
-struct Step {
-  const char* name;
-  bool tellsResults = false;  // the kind tells the transfer's results apart; else it's OTHER
-  const wchar_t* failed = L"DataIn failed, err: ";
-  const wchar_t* failedEnd = L"";
-};
+struct Step : SecurityStep {
+  Step(const SecurityStep& words, bool tellsResults = false)
+      : SecurityStep(words), tellsResults(tellsResults) {}
 
-// The one question whose failure is told in other words.
-constexpr Step kTCGSupport = {"GetTCGSupport", false, L"Security Protocol dataIn failed, err [",
-                              L"]"};
+  bool tellsResults;  // the kind tells the transfer's results apart; else it's OTHER
+};
 
 struct Command {
   SecurityBlock::Operation operation;
@@ -53,11 +48,11 @@ void Exchange(ISNTXfer& transfer, const Command& command, uint8_t* data, size_t 
   if (result == SILC_STATUS_NOT_GOOD) {
     const ParsedSense why = SCSICommandBase::_ParseSense(sense, sizeof sense);
     TP_LOG_AS(
-        step.name, L"ZORCommands", Failure,
+        step.operation, L"ZORCommands", Failure,
         L"Status is not ok, sense key: " << why.senseKey << L"response code:" << why.responseCode);
     throw NVMeCmdException(NVMeCmdException::STATUS_NOT_GOOD, 0, nullptr);
   }
-  TP_LOG_AS(step.name, L"ZORCommands", Failure, step.failed << result << step.failedEnd);
+  TP_LOG_AS(step.operation, L"ZORCommands", Failure, step.failed << result << step.failedEnd);
   throw NVMeCmdException(step.tellsResults ? NVMeKindOf(result) : NVMeCmdException::OTHER,
                          static_cast<uint32_t>(transfer.lastError), nullptr);
 }
@@ -66,13 +61,13 @@ Step StepOfSend(Protocol::eSP protocol) {
   constexpr const wchar_t* kFailed = L"DataOut failed, err: ";
   switch (protocol) {
     case Protocol::TALVERON:
-      return {"_SendTalveronCMD_Send", true, kFailed};
+      return {{"_SendTalveronCMD_Send", kFailed}, true};
     case Protocol::OEM:
-      return {"_SendOEMCMD_Send", false, kFailed};
+      return SecurityStep("_SendOEMCMD_Send", kFailed);
     case Protocol::VENDOR_STATUS:
-      return {"SetVUSecurityStatus", false, kFailed};
+      return SecurityStep("SetVUSecurityStatus", kFailed);
     default:
-      return {"_DoSecurityProtocolOut", false, kFailed};
+      return SecurityStep("_DoSecurityProtocolOut", kFailed);
   }
 }
 
@@ -153,22 +148,20 @@ void SNTSecurityProtocolIn::_SendTalveronCMD_Recv(Talveron::eSPSP_IN function, B
 }
 
 void SNTSecurityProtocolIn::_SendOEMCMD_Recv(uint16_t function, Bytes& data, unsigned timeout) {
-  ReadReply(transfer_, Protocol::OEM, function, data, timeout, {__func__});
+  ReadReply(transfer_, Protocol::OEM, function, data, timeout, SecurityStep(__func__));
 }
 
 void SNTSecurityProtocolIn::_DoSecurityProtocolIn(Protocol::eSP protocol, uint16_t function,
                                                   Bytes& data, unsigned timeout) {
-  ReadReply(transfer_, protocol, function, data, timeout, {__func__});
+  ReadReply(transfer_, protocol, function, data, timeout, SecurityStep(__func__));
 }
 
-void SNTSecurityProtocolIn::Receive(const char* operation, Protocol::eSP protocol,
+void SNTSecurityProtocolIn::Receive(const SecurityStep& step, Protocol::eSP protocol,
                                     uint16_t function, Bytes& reply) {
   if (protocol == Protocol::TALVERON) {
     return _SendTalveronCMD_Recv(static_cast<Talveron::eSPSP_IN>(function), reply, kCommandTimeout);
   }
-  const bool isTCGSupport = std::string_view(operation) == kTCGSupport.name;
-  ReadReply(transfer_, protocol, function, reply, kCommandTimeout,
-            isTCGSupport ? kTCGSupport : Step{operation});
+  ReadReply(transfer_, protocol, function, reply, kCommandTimeout, step);
 }
 
 void SNTSecurityProtocolIn::GetAuthResponse(uint8_t* out, uint32_t size) {
@@ -178,7 +171,7 @@ void SNTSecurityProtocolIn::GetAuthResponse(uint8_t* out, uint32_t size) {
   }
   Bytes reply(kPage);
   ReadReply(transfer_, Protocol::TALVERON, Talveron::AUTHENTICATION, reply, kCommandTimeout,
-            {__func__});
+            SecurityStep(__func__));
   std::copy(reply.begin(), reply.end(), out);
 }
 

@@ -72,7 +72,7 @@ class SNTSecurityProtocolIn : public SecurityReader {
                              unsigned timeout);
 
  private:
-  void Receive(const char* operation, Protocol::eSP protocol, uint16_t function,
+  void Receive(const SecurityStep& step, Protocol::eSP protocol, uint16_t function,
                Bytes& reply) override;
 
   ISNTXfer& transfer_;  // the user's

@@ -95,7 +95,8 @@ class ISIL_PortableSSD {
 
   virtual int FirmwareImageDownload(std::vector<unsigned char>& chunk, unsigned long offset) = 0;
   virtual int FirmwareImageCommit() = 0;
-  virtual int GetRbuf(unsigned int& value) = 0;  // its top byte tells which firmware image fits
+  // Its top byte tells which firmware image fits. 0 after a failure.
+  virtual int GetRbuf(unsigned int& value) = 0;
 
   virtual int GetBridgeASICType(unsigned short& type) = 0;
   virtual int ReadBridgeConfig(BridgeConfig_ASMedia& config) = 0;

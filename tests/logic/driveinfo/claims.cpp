@@ -66,7 +66,8 @@ TEST_F(Claims, ADriveThatHasLeftIsGivenBack) {
   AllDrivesClaim all(*drives_);  // or it waits for ever
 }
 
-// After a change of locks run it under the thread sanitizer with --gtest_repeat=30.
+// After a change of locks, let it run for half a minute under the thread sanitizer:
+// CLAIMS_SECONDS=30.
 TEST_F(Claims, WhoHoldsADriveSeesNoOther) {
   drives_->UpdateDiskInfo();
   std::atomic<int> seen{0};
@@ -99,11 +100,13 @@ TEST_F(Claims, WhoHoldsADriveSeesNoOther) {
     drives_->GetDevPath(drive);
   };
 
+  const char* given = getenv("CLAIMS_SECONDS");
+  const std::chrono::seconds length(given ? std::stoi(given) : 1);
   std::vector<std::future<void>> threads;
   for (int seed = 0; seed < 8; ++seed) {
     threads.push_back(std::async(std::launch::async, [&, seed] {
       std::mt19937 random(seed);
-      const auto end = std::chrono::steady_clock::now() + 1s;
+      const auto end = std::chrono::steady_clock::now() + length;
       while (std::chrono::steady_clock::now() < end) {
         const unsigned drive = random() % 8;
         const int what = random() % 4;

@@ -52,10 +52,9 @@ TEST(FreedSpace, GoesToTheVolumeThatIsNamed) {
   Drives drives({"system", "sd-card"});
   const auto freeOn = [&](const char* drive) {
     drives->UpdateOneDiskInfo(drives.IndexOf(drive));  // copies the volumes
+    const auto record = drives.Common(drive);
     std::vector<uint64_t> sizes;
-    for (const auto& volume : drives.Common(drive)->GetVolumeInfoList()) {
-      sizes.push_back(volume.freeSize);
-    }
+    for (const auto& volume : record->GetVolumeInfoList()) sizes.push_back(volume.freeSize);
     return sizes;
   };
   const auto freed = [&](const char* drive, const wchar_t* volume, uint64_t bytes) {

@@ -117,6 +117,26 @@ TEST(SataDrives, NoAnswerIsNoIdentity) {
   EXPECT_EQ(info->Execute(), DEV_OK);
 }
 
+// Neither does it start or end a test, nor is it an empty log.
+TEST(SataDrives, NoAnswerIsNoSelfTest) {
+  const Service service({"usb-sata"});
+  const auto test = service.Make<ISILDevSmartSelfTest>("usb-sata", kInterfaceDevSmartSelfTest);
+  unsigned char status = 0;
+  std::vector<ISILDevSmartSelfTest::ZOR_SelfTest_LogData> log;
+  const std::function<int()> operations[] = {
+      [&] { return test->Execute(ISILDevSmartSelfTest::SELF_TEST_SHORT); },
+      [&] { return test->AbortTest(); },
+      [&] { return test->GetLatestExeStatus(status); },
+      [&] { return test->GetLogList(log); },
+  };
+  for (const auto& operation : operations) {
+    SCOPED_TRACE(&operation - operations);
+    Fault({"drive.scsi", "usb-sata", "sense=none"});
+    EXPECT_EQ(operation(), DEV_FAILED);
+    EXPECT_EQ(operation(), DEV_OK);
+  }
+}
+
 // ---- Self-tests ----
 
 TEST(SataDrives, SelfTests) {

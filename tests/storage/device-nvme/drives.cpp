@@ -154,6 +154,30 @@ TEST(AllFamilies, GenuineOnesGiveTheSameAnswer) {
   EXPECT_FALSE(control::Run({"drive", "sd-card"})["health"].asBool());
 }
 
+// Wherever a read fails: a genuine card is not a foreign one, and its owner's files are back.
+TEST(Cards, AFailedReadIsNoAnswer) {
+  const Service service({"sd-card"});
+  const std::string node = "/dev/r" + DiskOf("sd-card");
+  Bytes genuine(512, 1);
+  ASSERT_EQ(Prove(service, "sd-card", genuine), DEV_OK);
+  int failures = 0;
+  for (int at = 0;; ++at) {
+    SCOPED_TRACE(at);
+    Fault({"raw.read", node, "short=100", "skip=" + std::to_string(at)});
+    Bytes payload(512, 1);
+    const int result = Prove(service, "sd-card", payload);
+    EXPECT_FALSE(control::Run({"drive", "sd-card"})["health"].asBool());
+    if (result == DEV_OK) {
+      EXPECT_EQ(payload, genuine);
+    } else {
+      EXPECT_EQ(result, DEV_NO_DATA);
+      ++failures;
+    }
+    if (control::Run({"show", "faults"}).size() != 0) break;
+  }
+  EXPECT_EQ(failures, 18) << "the question for the controller, and the command's 17 reads";
+}
+
 // ---- Firmware ----
 
 TEST(NvmeDrives, FirmwareUpdate) {

@@ -31,6 +31,30 @@ TEST(SetUp, FailureLeavesTheDriveFresh) {
   EXPECT_EQ(ModeOf(kDrive), ISIL_PortableSSD::eMode_NotSetUp);
 }
 
+// A pulled cable or the end of the service, after each of its commands.
+TEST(SetUp, CutShortIsFinishedTheNextTime) {
+  const ServiceOn mac({kDrive});
+  const auto setUp = [] {
+    const Portable portable = Found(kDrive);
+    EXPECT_EQ(portable->Init(false), 1);
+    return portable->InitTCGDevice();
+  };
+  bool struck = true;
+  for (int at = 1; struck; at += 3) {
+    SCOPED_TRACE(at);
+    control::Run({"drive", kDrive, "mode=0"});
+    Fault({"drive.gone", kDrive, "skip=" + std::to_string(at)});
+    const int result = setUp();
+    struck = control::Run({"show", "faults"}).size() == 0;
+    if (struck) control::Run({"attach", kDrive});
+    EXPECT_TRUE(struck || result == 1);
+    control::Run({"fault", "off"});
+    setUp();
+    ASSERT_EQ(ModeOf(kDrive), ISIL_PortableSSD::eMode_NotSetUp);
+    ASSERT_EQ(Opened(kDrive)->SetPassword("a password"), 1);
+  }
+}
+
 TEST(SetUp, NameWithoutPassword) {
   const ServiceOn mac({kDrive});
   control::Run({"drive", kDrive, "mode=1"});

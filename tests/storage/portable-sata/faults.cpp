@@ -60,6 +60,19 @@ TEST_P(Faults, ChangeThePasswordOrLeaveItAsItIs) {
   }
 }
 
+// The code selects the firmware that the drive gets.
+TEST_P(Faults, ALostAnswerIsNoRbufCode) {
+  const ServiceOn mac({GetParam()});
+  control::Run({"drive", GetParam(), "rbuf=12345678"});
+  const Portable portable = Found(GetParam());
+  Fault({"drive.scsi", GetParam(), "sense=none", "skip=2"});
+  EXPECT_NE(portable->CheckStatus(), 1);
+  EXPECT_EQ(portable->CheckStatus(), 1);
+  unsigned code = 0;
+  EXPECT_EQ(portable->GetRbuf(code), 1);
+  EXPECT_EQ(code, 0x12345678);
+}
+
 INSTANTIATE_TEST_SUITE_P(Of, Faults, kFamilies, DriveName);
 
 }  // namespace

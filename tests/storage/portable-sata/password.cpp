@@ -70,6 +70,32 @@ TEST_P(Password, FactoryResetNeedsTheDrivesRandomKey) {
   EXPECT_EQ(ModeOf(drive), ISIL_PortableSSD::eMode_NotSetUp);
 }
 
+// It is compared as the drive has it.
+TEST_P(Password, BlanksBelongToTheSerialNumber) {
+  const std::string drive = GetParam();
+  const ServiceOn mac({drive});
+  control::Run({"drive", drive, "mode=1", "serial=  A serial number  "});
+  EXPECT_EQ(Opened(drive)->SetMasterUserNameWithoutPassword("Ada"), 1);
+  if (drive == "usb-sata-legacy") return;
+  unsigned long long key = 0;
+  const Portable portable = Opened(drive);
+  EXPECT_EQ(portable->GetRandomKey(key), 1);
+  EXPECT_EQ(portable->FactoryReset(key), 1);
+}
+
+TEST_P(Password, TheOwnersNameStaysWhereItIs) {
+  const std::string drive = GetParam();
+  const ServiceOn mac({drive});
+  control::Run({"drive", drive, "mode=2", "name=Ada"});
+  const Portable portable = Opened(drive);
+  const char* name = portable->GetMasterUserName();
+  EXPECT_STREQ(name, "Ada");
+  const std::string longest(128, 'x');
+  EXPECT_EQ(portable->SetMasterUserNameWithoutPassword(longest), 1);
+  EXPECT_EQ(portable->CheckStatus(), 1);
+  EXPECT_EQ(name, longest);
+}
+
 INSTANTIATE_TEST_SUITE_P(Of, Password, kFamilies, DriveName);
 
 }  // namespace

@@ -1,0 +1,36 @@
+#include "Dev/BL/VERMGR/cached_configuration.h"
+
+#include "Dev/BL/VERMGR/stored_files.h"
+#include "Dev/Foun/logger.h"
+
+namespace {
+
+EncryptedFile ConfigFile() { return {"TLCG", EncryptedFile::kConfiguration}; }
+
+}  // namespace
+
+void WriteConfigFile(const std::string& answer) {
+  const auto lock = FileOperations();
+  const EncryptedFile file = ConfigFile();
+  MakeFolder(file.path().parent_path(), __func__);
+  if (file.Write(answer) == EncryptedFile::kDone) return;
+  TP_LOG(L"VERMGR", Failure, L"Fail to check config");
+  TP_LOG(L"VERMGR", Progress, L"Fail to encryption config");
+}
+
+bool ReadConfigFile(std::string& answer) {
+  TP_LOG(L"VERMGR", Info, L"Begin check config");
+  const auto lock = FileOperations();
+  const EncryptedFile file = ConfigFile();
+  const int result = file.Read(answer);
+  if (result == EncryptedFile::kDone) {
+    TP_LOG(L"VERMGR", Info, L"End check config");
+    return true;
+  }
+  TP_LOG(L"VERMGR", Failure, L"Fail to check config");
+  TP_LOG(L"VERMGR", Progress, L"Fail to decryption config");
+  std::error_code failed;
+  if (result == EncryptedFile::kDamaged && !file.Remove(failed))
+    TP_LOG(L"VERMGR", Failure, L"Failed to remove file with error: " << failed.value());
+  return false;
+}

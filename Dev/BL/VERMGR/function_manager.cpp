@@ -1,0 +1,90 @@
+// What is installed.
+
+#include "Dev/BL/VERMGR/function_manager.h"
+
+#include "Dev/Foun/ProductData/features.h"
+#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/filesystem.h"
+#include "Dev/Foun/host.h"
+#include "mac/bundle.h"
+
+namespace fs = ghc::filesystem;
+
+namespace {
+
+constexpr char kUnknownApplicationVersion[] = "5.0.0.45";
+
+std::string ApplicationVersion(const fs::path& libraries) {
+  const std::string whole = mac::CodeVersion(libraries / "OrvendaTalveronSVC.app");
+  const size_t lastDot = whole.rfind('.');
+  return lastDot == std::string::npos ? kUnknownApplicationVersion : whole.substr(0, lastDot);
+}
+
+std::vector<FunctionManagerObjectInfo> InstalledModules(const fs::path& libraries) {
+  std::vector<FunctionManagerObjectInfo> modules;
+  AtBoundary(L"VERMGR", "CollectAllDLLVersion", [&] {
+    for (const fs::path& file : fs::directory_iterator(libraries)) {
+      const std::string name = file.filename();
+      if (name.find(".dylib") == std::string::npos || name == "ffmpeg.dylib") continue;
+      const std::string version = mac::CodeVersion(file);
+      if (version.empty()) continue;
+      modules.push_back({name.substr(0, name.rfind('.')), version, file, false, ""});
+    }
+  });
+  return modules;
+}
+
+}  // namespace
+
+bool IsModuleOf(const std::string& function, const std::string& module) {
+  if (product::FindFeature(function) != nullptr) {
+    // Its file may be there under its own name, in small letters, and under its load name.
+    const std::string plugIn = "lib" + product::PlugInOf(function);
+    return tp_strutils::StrCmpICase(plugIn.c_str(), module.c_str()) == 0;
+  }
+  return !function.empty() && module.find(function) != std::string::npos;
+}
+
+void FunctionManager::SetCPL(const ICPLManager* platform) { platform_ = platform; }
+
+void FunctionManager::SetTalLanguage(const std::string& language) {
+  std::lock_guard lock(mutex_);
+  language_ = language;
+}
+
+void FunctionManager::SetDownloadRetryLogicFlag(bool retry) { retry_ = retry; }
+
+void FunctionManager::CollectAllDLLVersion() {
+  const fs::path libraries =
+      OSAL::SystemUtilsImplMac::MakeNativePath(OSAL::SystemUtilsImplMac::GetCurrentExeDir());
+  std::vector<FunctionManagerObjectInfo> modules = InstalledModules(libraries);
+  std::string version = ApplicationVersion(libraries);
+  std::lock_guard lock(mutex_);
+  modules_.swap(modules);
+  application_ = {std::move(version), language_};
+}
+
+FunctionManagerTALObjectInfo FunctionManager::GetApplication() const {
+  std::lock_guard lock(mutex_);
+  return application_;
+}
+
+std::optional<FunctionManagerObjectInfo> FunctionManager::FindModule(
+    const std::string& function, const std::string& passedOver) const {
+  std::lock_guard lock(mutex_);
+  for (const FunctionManagerObjectInfo& module : modules_)
+    if (module.func != passedOver && IsModuleOf(function, module.func)) return module;
+  return {};
+}
+
+void FunctionManager::SetStatusChange(const std::wstring& function) {
+  const std::string name = tp_strutils::WideToUTF8(function);
+  std::lock_guard lock(mutex_);
+  for (FunctionManagerObjectInfo& module : modules_) {
+    if (!module.update || !IsModuleOf(name, module.func)) continue;
+    module.update = false;
+    module.version = module.updateVersion;
+  }
+}
+
+bool FunctionManager::IsLanguageUpdated() const { return languageUpdated_; }
