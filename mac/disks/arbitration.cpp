@@ -33,6 +33,21 @@ bool Fits(const Value& description, const Value& match) {
 
 using Callback = std::function<void(const DADiskRef&)>;
 
+// Registrations begin at different times, all on one stream of events. What there was at its
+// beginning tells which events are new to one: entry ids only grow.
+struct Registration {
+  const char* kind;
+  Value match;
+  Callback callback;
+  disks::PicturePtr seen;
+
+  bool Wants(const News& event) const {
+    const std::uint64_t entry = event.data["entry"].asUInt();
+    const bool isNew = entry > seen->lastId || (event.kind == "disappear" && seen->ById(entry));
+    return event.kind == kind && isNew && Fits(event.data["description"], match);
+  }
+};
+
 // What callbacks hold on to: it may outlive its session for as long as one of them runs.
 class Session : public std::enable_shared_from_this<Session> {
  public:
@@ -40,19 +55,27 @@ class Session : public std::enable_shared_from_this<Session> {
   void Schedule(const CFRunLoopRef& loop) { CFRunLoopAddSource(loop, Source()); }
 
   void End() {
-    std::vector<std::shared_ptr<void>> listeners;
+    std::shared_ptr<void> listener;
     CFRunLoopSourceRef source;
     {
       std::lock_guard lock(mutex_);
       ended_ = true;
-      listeners.swap(listeners_);
+      listener.swap(listener_);
       source = source_;
     }
-    listeners.clear();
+    listener.reset();
     CFRunLoopSourceInvalidate(source);
   }
 
  private:
+  // One for all registrations, which hear of disks in the order in which they come and go.
+  std::shared_ptr<void> Listen() {
+    return machine::Listen([weak = weak_from_this()](const std::vector<News>& news) {
+      if (const auto session = weak.lock()) session->Take(news);
+    });
+  }
+  void Take(const std::vector<News>& news);
+
   // Made late: most sessions ask for one disk and end.
   CFRunLoopSourceRef Source() {
     std::lock_guard lock(mutex_);
@@ -78,7 +101,8 @@ class Session : public std::enable_shared_from_this<Session> {
 
   std::mutex mutex_;
   CFRunLoopSourceRef source_;
-  std::vector<std::shared_ptr<void>> listeners_;
+  std::vector<Registration> registrations_;
+  std::shared_ptr<void> listener_;
   bool ended_ = false;
 };
 
@@ -121,25 +145,30 @@ void Session::Register(const char* kind, const Value& match, Callback callback) 
     for (const Entry* disk : now->Media()) {
       if (appearing && Fits(disk->description, match)) present.push_back(DiskOf(disk));
     }
-    auto listener = machine::Listen([weak = weak_from_this(), kind = std::string(kind), match,
-                                     callback](const std::vector<News>& news) {
-      auto session = weak.lock();
-      if (!session) return;
-      std::vector<DADiskRef> disks;
-      for (const News& event : news) {
-        const Value& description = event.data["description"];
-        if (event.kind != kind || !Fits(description, match)) continue;
-        disks.push_back(DiskAccess::Disk({event.subject, event.data["entry"].asUInt(),
-                                          kind == "appear" ? Value() : description}));
-      }
-      session->Hand(callback, std::move(disks));
-    });
     Hand(callback, std::move(present));  // before this ends: later ones must not overtake them
     std::lock_guard lock(mutex_);
-    listeners_.push_back(std::move(listener));
+    registrations_.push_back({kind, match, std::move(callback), now});
+    if (!listener_) listener_ = Listen();
   });
 } catch (const std::exception& error) {
   machine::Log(std::string("nobody will hear of disks: ") + error.what());
+}
+
+void Session::Take(const std::vector<News>& news) {
+  std::vector<Registration> registrations;
+  {
+    std::lock_guard lock(mutex_);
+    registrations = registrations_;
+  }
+  for (const News& event : news) {
+    const Value& description = event.data["description"];
+    for (const Registration& registration : registrations) {
+      if (!registration.Wants(event)) continue;
+      Hand(registration.callback,
+           {DiskAccess::Disk({event.subject, event.data["entry"].asUInt(),
+                              event.kind == "appear" ? Value() : description})});
+    }
+  }
 }
 
 const Entry* Live(const disks::PicturePtr& now, const DADiskRef& disk) {

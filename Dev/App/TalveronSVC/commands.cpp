@@ -1,5 +1,6 @@
 #include "Dev/App/TalveronSVC/commands.h"
 
+#include "Dev/App/TalveronSVC/handler_backup.h"
 #include "Dev/App/TalveronSVC/handler_command_control.h"
 #include "Dev/App/TalveronSVC/handler_policy.h"
 #include "Dev/App/TalveronSVC/handler_service.h"
@@ -149,9 +150,13 @@ constexpr Command kCommands[] = {
      "closeSysNotiResp", kReceipt},
 
     // handler_backup.h; two of them are never answered
-    {"giveAutoBackupDueStatus", nullptr, "talUI", "giveAutoBackupDue_Resp", R"("result":[])"},
-    {"setBackupRemindOrCancelState", nullptr, nullptr, nullptr, nullptr},
-    {"setAutoBackupReminderOnNoticeClose", nullptr, nullptr, nullptr, nullptr},
+    {"giveAutoBackupDueStatus", HandlerBackup::Handle_CMD_getAutoBackupDueStatus, "talUI",
+     "giveAutoBackupDue_Resp", R"("result":[])"},
+    {"setBackupRemindOrCancelState",
+     WithUIManager<HandlerBackup::Handle_CMD_setBackupRemindOrCancelState>, nullptr, nullptr,
+     nullptr},
+    {"setAutoBackupReminderOnNoticeClose",
+     HandlerBackup::Handle_CMD_setAutoBackupReminderOnNoticeClose, nullptr, nullptr, nullptr},
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "Dev/App/TalveronSVC/talsvc.h"
 #include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/json.h"
+#include "Dev/Foun/logger.h"
 #include "Dev/Pres/UIMGR/notify_uim.h"
 
 namespace {
@@ -39,6 +40,26 @@ void DownloadSecureArea(const Message& message) {
       message.Text("PR_KEY"));
 }
 
+// Drives whose backup is due. While an operation runs its user is not disturbed.
+void TellOfDueBackups(const Message& message) {
+  const std::set<std::string> ports = message.service.GetRegistrations().Names();
+  if (ports.empty()) return;
+  Json::Value event;
+  Json::Value& due = event["result"];
+  for (const Json::Value& drive : message.json["result"]) {
+    message.service.GetAutoBackups().AddIfConnected(drive.asString(), false, due);
+  }
+  for (const Json::Value& drive : due) {
+    TP_LOG_AS("OnF2PCallBack", L"TalSVC", Info,
+              "Auto backup frequency reached for : " << drive["serialNo"].asString());
+  }
+  if (due.empty() || message.uiManager.CheckOperationInprogress()) return;
+  event["from"] = "SVC";
+  event["to"] = "all";
+  event["cmd"] = "autoBackupDue";
+  message.service.ReplyOneUI(JsonText(event), *ports.begin(), false);
+}
+
 struct FeatureRequest {
   const char* name;
   void (*handle)(const Message& message);
@@ -59,6 +80,9 @@ constexpr FeatureRequest kForService[] = {
      [](const Message& m) { PassOnResult(m, "getBasicDiskInfoRespOfAllDevices"); }},
     {"getGamerModeResult", [](const Message& m) { PassOnResult(m, "getGamerModeResult"); }},
     {"getBackupCancelResult", [](const Message& m) { PassOnResult(m, "getBackupCancelResult"); }},
+    {"autoBackupDue", TellOfDueBackups},
+    {"resetAutoBackupStatus",
+     [](const Message& m) { m.service.GetAutoBackups().ResetAutoBackupStatus(m.Text("result")); }},
     {"RequestToDownload_SArea", DownloadSecureArea, true},
     {"deleteSAreaFiles", [](const Message& m) { m.uiManager.DeleteSAreaFiles(m.Text("DIR_PATH")); },
      true},

@@ -1,7 +1,7 @@
 // What request handlers and the other objects of the service see of it. Any thread may call.
 //
-// Two of its parts are shared by reference. They lock themselves, and never call anybody while they
-// do. Whoever needs both takes the registrations first.
+// Some of its parts are shared by reference. They lock themselves, and never call anybody while they
+// do. Whoever needs registrations and subscriptions takes the registrations first.
 
 #pragma once
 
@@ -10,6 +10,7 @@
 #include <functional>
 #include <string>
 
+class AutoBackups;         // auto_backups.h: backups that are due, and reminders of them
 class F2PMsgCallbackList;  // subscriptions.h: who hears which feature
 class Registrations;       // registrations.h: the user interfaces that take part, each watched
 
@@ -44,6 +45,7 @@ class ISvcCommon {
 
   virtual Registrations& GetRegistrations() = 0;
   virtual F2PMsgCallbackList& GetF2pMsgSubscribers() = 0;
+  virtual AutoBackups& GetAutoBackups() = 0;
 
   virtual ~ISvcCommon() = default;
 };

@@ -11,7 +11,7 @@
 #include <list>
 #include <string>
 
-#include "Dev/App/TalveronSVC/connection_check.h"
+#include "Dev/App/TalveronSVC/auto_backups.h"
 #include "Dev/App/TalveronSVC/held_arrivals.h"
 #include "Dev/App/TalveronSVC/registrations.h"
 #include "Dev/App/TalveronSVC/reply_queue.h"
@@ -73,9 +73,10 @@ class TalSVC : public ISvcCommon {
   void NotifyUIs(const std::string& message) override;
   void VardenUpdate() override;
   void RunLater(std::function<void()> job) override { jobs_.Start(std::move(job)); }
-  void GetDeviceListBeforeRefresh() override;
+  void GetDeviceListBeforeRefresh() override { backups_.GetDeviceListBeforeRefresh(); }
   Registrations& GetRegistrations() override { return registrations_; }
   F2PMsgCallbackList& GetF2pMsgSubscribers() override { return subscriptions_; }
+  AutoBackups& GetAutoBackups() override { return backups_; }
 
  private:
   // What the port hands its requests to.
@@ -108,7 +109,7 @@ class TalSVC : public ISvcCommon {
 
   SystemNotices notices_;
   HeldArrivals arrivals_;
-  ConnectionCheck connections_;
+  AutoBackups backups_{*this, [this] { return UIManager(); }};
   F2PMsgCallbackList subscriptions_;
   Registrations registrations_;
   ReplyQueue replies_;

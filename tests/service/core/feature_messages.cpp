@@ -73,6 +73,40 @@ TEST(FeatureMessages, RequestsToTheServiceAreCarriedOut) {
   }
 }
 
+TEST(FeatureMessages, DueBackupsAreToldUnlessTheUserIsBusy) {
+  RunningService running;
+  InterfacePort ui("TalUI");
+  ASSERT_TRUE(running.service.Start());
+  running.Register();
+  for (int i = 0; i < 2; ++i) ui.Next();
+  std::vector<AdditionalFeatureForOneDrive> drives(3);
+  drives[0].sn = L"A";
+  drives[1].sn = L"never reminded";
+  drives[1].riraMode = 1;
+  drives[2].sn = L"system";
+  drives[2].isOsDisk = true;
+  ON_CALL(running.uiManager, GetAdditionalFeatureList).WillByDefault(SetArgReferee<0>(drives));
+  EXPECT_CALL(running.uiManager, CheckOperationInprogress)
+      .WillOnce(Return(true))
+      .WillRepeatedly(Return(false));
+  const char* const kDue =
+      R"("cmd":"autoBackupDue","result":["gone","never reminded","A","system"])";
+  const Json::Value event = Parsed(
+      R"({"from":"SVC","to":"all","cmd":"autoBackupDue","result":[{"serialNo":"A","mode":255}]})");
+
+  for (int i = 0; i < 2; ++i) Request(kDue);
+  EXPECT_EQ(ui.NextEvent(), event);
+
+  // With a reminder it is not told again, until its backup has been made.
+  running.service.GetAutoBackups().StartBackupReminderTimer("A", "TalUI");
+  Request(kDue);
+  Request(R"("cmd":"resetAutoBackupStatus","result":"A")");
+  Request(kDue);
+  EXPECT_EQ(ui.NextEvent(), event);
+  running.Ask(R"("cmd":"startWMI")");
+  EXPECT_EQ(ui.NextEvent()["cmd"], "startWMI_Resp");
+}
+
 // A download can only be cancelled when the messages go on meanwhile.
 TEST(FeatureMessages, LongRequestsFollowEachOtherElsewhere) {
   RunningService running;
