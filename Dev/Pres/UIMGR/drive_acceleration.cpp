@@ -5,6 +5,7 @@
 #include "Dev/BL/VERMGR/version_manager.h"
 #include "Dev/Foun/loaded_library.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/wipe.h"
 #include "outside/include/vardenlogic.h"
 
 namespace {
@@ -72,6 +73,7 @@ bool DriveAcceleration::DownloadVardenUpdate(const char* serialNumber, const wch
   const std::shared_ptr<IVM> versions = common_.GetVerMgr();
   versions->GetTalveronCurrentVersion(request.talveronVersion);
   V1_UpdateResData answer;
+  const WipeAtEnd wipe(answer.packageKey);
   if (!versions->SendU1AndGetV1(request, answer)) {
     TP_LOG(L"UIMGR", Failure, L"Failed to get further update info");
     return false;

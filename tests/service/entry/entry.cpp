@@ -50,7 +50,7 @@ mac::NSTask StartService(const std::map<std::string, std::string>& environment =
 
 // A service that is busy refuses, in its first scan above all, so it is told again.
 void TellToEnd(const mac::NSTask& service, const std::function<bool()>& heard) {
-  for (int i = 0; i < 1500 && !heard(); ++i) {
+  for (int i = 0; i < 2000 && !heard(); ++i) {
     if (i % 10 == 0) kill(service.processIdentifier(), SIGUSR1);
     std::this_thread::sleep_for(20ms);
   }

@@ -5,6 +5,7 @@
 #include <future>
 
 #include "tests/service/uimgr/neighbours.h"
+#include "tests/support/machine.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -88,4 +89,26 @@ TEST_F(Acceleration, AnotherModulesUpdateTakesItsPlace) {
   EXPECT_THAT(server.changes, IsEmpty());
 }
 
-TEST_F(Acceleration, WithoutItsLibraryThereIsNone) { EXPECT_EQ(steps.GetVardenStatus().status, 5); }
+TEST_F(Acceleration, ItsStateIsThatOfTheDrive) {
+  control::TestMachine machine;
+  const struct {
+    const char* machine;
+    int status;
+    const char* serialNumber;
+    unsigned detail;
+  } cases[] = {
+      {R"({"supported":true,"serial":"","error":0})", 2, "", 0},
+      {R"({"supported":true,"serial":"S","error":0})", VardenStatusInfo::kActive, "S", 0},
+      {R"({"supported":true,"serial":"S","error":17})", 7, "S", 17},
+      {R"({"supported":true,"serial":"S","error":5})", 0, "", 5},
+      {R"({"supported":false,"serial":"","error":0,"reason":9})", 1, "", 9},
+      {R"({"supported":false,"serial":"S","error":0,"reason":9})", 11, "S", 9},
+  };
+  for (const auto& row : cases) {
+    control::Run({"set", "varden", row.machine});
+    const VardenStatusInfo status = steps.GetVardenStatus();
+    EXPECT_EQ(status.status, row.status) << row.machine;
+    EXPECT_EQ(status.serialNumber, row.serialNumber) << row.machine;
+    EXPECT_EQ(status.detail, row.detail) << row.machine;
+  }
+}

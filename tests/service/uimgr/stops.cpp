@@ -90,8 +90,8 @@ TEST_F(Stopping, TheHistoryGoesWhileItsMonitorRests) {
 
   // The dashboard answers each command while another pause begins and ends.
   std::atomic<bool> over = false;
-  std::thread dashboard([&] {
-    for (size_t answered = Sent().size(); !over;) {
+  std::thread dashboard([&, answered = Sent().size()]() mutable {
+    while (!over) {
       const auto sent = Sent();
       if (answered == sent.size()) continue;
       const bool stopped = sent[answered++].find("false") != std::string::npos;
