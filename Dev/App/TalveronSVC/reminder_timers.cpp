@@ -9,14 +9,19 @@
 
 namespace {
 
-constexpr std::chrono::milliseconds kDelay = std::chrono::minutes(30);
-constexpr std::chrono::milliseconds kRepeat = std::chrono::seconds(1);
+constexpr std::chrono::minutes kDelay{30};
+constexpr std::chrono::seconds kRepeat{1};
 
 }  // namespace
 
 struct ReminderTimers::Reminder {
-  std::string serialNumber, target;
-  bool ended = false;  // it has gone out, or isn't to go out any more
+  Reminder(const std::string& serialNumber, const std::string& target)
+      : serialNumber(serialNumber), target(target) {}
+
+  const std::string serialNumber, target;
+  const std::chrono::microseconds due = mac::Uptime() + kDelay;
+  bool ended = false;     // it has gone out, or isn't to go out any more
+  bool finished = false;  // so has its thread
   std::thread thread;
 };
 
@@ -26,9 +31,7 @@ ReminderTimers::~ReminderTimers() { End(); }
 
 void ReminderTimers::Start(const std::string& serialNumber, const std::string& target) {
   std::list<Reminder> made, ended;
-  Reminder& reminder = made.emplace_back();
-  reminder.serialNumber = serialNumber;
-  reminder.target = target;
+  Reminder& reminder = made.emplace_back(serialNumber, target);
   {
     // The old one leaves and the new one enters together, or two starts could leave two.
     std::lock_guard lock(mutex_);
@@ -66,14 +69,16 @@ void ReminderTimers::End() {
   Join(ended);
 }
 
-// Ends the drive's reminder, or all of them, and takes out what has ended. Only the one on whose
-// thread this runs stays.
+// Ends the drive's reminder, or all of them, and takes out what is to be joined: these, and those
+// that have finished by themselves. Only the one on whose thread this runs stays.
 std::list<ReminderTimers::Reminder> ReminderTimers::TakeOut(const std::string* serialNumber) {
   std::list<Reminder> ended;
   for (auto next = reminders_.begin(); next != reminders_.end();) {
     const auto reminder = next++;
-    if (!serialNumber || reminder->serialNumber == *serialNumber) reminder->ended = true;
-    if (!reminder->ended || reminder->thread.get_id() == std::this_thread::get_id()) continue;
+    const bool meant = !serialNumber || reminder->serialNumber == *serialNumber;
+    reminder->ended |= meant;
+    if (!meant && !reminder->finished) continue;
+    if (reminder->thread.get_id() == std::this_thread::get_id()) continue;
     ended.splice(ended.end(), reminders_, reminder);
   }
   changed_.notify_all();
@@ -88,13 +93,14 @@ void ReminderTimers::Join(std::list<Reminder>& ended) {
 void ReminderTimers::Follow(Reminder& reminder) {
   AtBoundary(L"TalSVC", __func__, [&] { SendWhenDue(reminder); });
   std::lock_guard lock(mutex_);
-  reminder.ended = true;
+  reminder.ended = reminder.finished = true;
 }
 
 void ReminderTimers::SendWhenDue(const Reminder& reminder) {
   const auto hasEnded = [&reminder] { return reminder.ended; };
   std::unique_lock lock(mutex_);
-  for (auto wait = kDelay; !mac::WaitFor(changed_, lock, wait, hasEnded); wait = kRepeat) {
+  auto wait = std::chrono::ceil<std::chrono::milliseconds>(reminder.due - mac::Uptime());
+  for (; !mac::WaitFor(changed_, lock, wait, hasEnded); wait = kRepeat) {
     lock.unlock();
     if (send_(reminder.serialNumber, reminder.target)) return;
     lock.lock();

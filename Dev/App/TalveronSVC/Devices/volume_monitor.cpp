@@ -16,7 +16,7 @@ std::set<std::uint64_t> MountedDisks(const mac::DASessionRef& session) {
   std::set<std::uint64_t> disks;
   for (const mac::StatFs& volume : mac::getmntinfo()) {
     const auto disk = mac::DADiskCreateFromBSDName(session, volume.f_mntfromname);
-    disks.insert(EntryOf(mac::DADiskCopyWholeDisk(disk)));
+    if (const auto entry = EntryOf(mac::DADiskCopyWholeDisk(disk))) disks.insert(entry);
   }
   return disks;
 }
