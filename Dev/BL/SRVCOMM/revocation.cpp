@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <string_view>
 
 #include "Dev/CPL/system.h"
 #include "Dev/Foun/host.h"
@@ -15,7 +16,7 @@ using tp_strutils::UTF8ToWide;
 
 namespace {
 
-constexpr char kFileEnd[] = ".crl";
+constexpr std::string_view kFileEnd = ".crl";
 
 // The file for the list at this address, which a server has named: "orvenda.crl". Empty for an
 // address that isn't of the web, and for a name that could lead anywhere else.
@@ -29,7 +30,8 @@ std::string FileNameFor(const std::string& url) {
       tp_strutils::LowerCase(name).find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789.-_");
   if (name.empty() || odd != name.npos) return "";
   const size_t end = name.rfind(kFileEnd);
-  return end != name.npos && end + 4 == name.size() ? name : name + kFileEnd;
+  if (end == name.npos || end + kFileEnd.size() != name.size()) name += kFileEnd;
+  return name;
 }
 
 bool IsInDate(const X509_CRL& list) {

@@ -90,8 +90,7 @@ int TlsClient::TryCaFiles(const sockaddr_in& address, const std::string& host,
   int result = eSSL_ERR_HOST_LOOKUP;
   for (const size_t index : order) {
     try {
-      connection_ = std::make_unique<TlsConnection>(address, host, caFiles_[index], waiting,
-                                                    use_.limits.silence);
+      connection_ = std::make_unique<TlsConnection>(address, host, caFiles_[index], waiting);
       if (index != preferred) _SetCertIndex(index);
       return eSSL_OK;
     } catch (const NoConnection& failure) {
@@ -175,8 +174,8 @@ bool TlsClient::Recv(std::string& answer) {
 }
 
 bool TlsClient::ReadToTheEnd(std::string& data) {
-  while (connection_ && data.size() <= use_.limits.answer) {
-    const TlsConnection::Came came = connection_->Read(data, waiting_);
+  while (connection_ && data.size() <= use_.limits.answer && waiting_.Left().count() > 0) {
+    const TlsConnection::Came came = connection_->Read(data, waiting_, use_.limits.silence);
     if (came != TlsConnection::Came::Something) return came == TlsConnection::Came::TheEnd;
   }
   return false;

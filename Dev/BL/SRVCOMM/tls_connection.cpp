@@ -38,12 +38,12 @@ TlsContext Trusting(const std::string& caFile) {
 // False: it took too long, or is no longer wanted.
 bool Await(int socket, short event, const Waiting& waiting) {
   pollfd watched{socket, event, 0};
-  for (auto left = waiting.Left(); left.count() > 0; left = waiting.Left()) {
+  for (;;) {
+    const auto left = waiting.Left();
     const int ready = poll(&watched, 1, static_cast<int>(std::min(left, kLook).count()));
     if (ready > 0) return true;
-    if (ready < 0 && errno != EINTR) return false;
+    if (left.count() == 0 || (ready < 0 && errno != EINTR)) return false;
   }
-  return false;
 }
 
 bool ComesLater(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
@@ -57,9 +57,8 @@ TlsConnection::Socket::Socket() : number(socket(AF_INET, SOCK_STREAM, 0)) {
 TlsConnection::Socket::~Socket() { close(number); }
 
 TlsConnection::TlsConnection(const sockaddr_in& address, const std::string& host,
-                             const std::string& caFile, const Waiting& waiting,
-                             Waiting::Milliseconds silence)
-    : silence_(silence), context_(Trusting(caFile)) {
+                             const std::string& caFile, const Waiting& waiting)
+    : context_(Trusting(caFile)) {
   ConnectSocket(address, waiting);
 
   session_.reset(SSL_new(context_.get()));
@@ -72,7 +71,7 @@ TlsConnection::TlsConnection(const sockaddr_in& address, const std::string& host
   if (in_ == nullptr || out_ == nullptr) throw NotSetUp("Failed to set socket");
   SSL_set_tlsext_host_name(session_.get(), host.c_str());
 
-  if (Run([&] { return SSL_connect(session_.get()); }, waiting) == 1) return;
+  if (Run([&] { return SSL_connect(session_.get()); }, waiting, waiting.Left()) == 1) return;
   const long verified = SSL_get_verify_result(session_.get());
   // Without a verdict the server was silent, or spoke something else.
   throw NoConnection{"SSL connect Error", TlsClient::GetNetworkErrTypeByX509(verified),
@@ -99,30 +98,33 @@ bool TlsConnection::Write(const std::string& data, const Waiting& waiting) {
   size_t written = 0;
   return data.empty() ||
          Run([&] { return SSL_write_ex(session_.get(), data.data(), data.size(), &written); },
-             waiting) == 1;
+             waiting, waiting.Left()) == 1;
 }
 
-TlsConnection::Came TlsConnection::Read(std::string& data, const Waiting& waiting) {
+TlsConnection::Came TlsConnection::Read(std::string& data, const Waiting& waiting,
+                                        Waiting::Milliseconds silence) {
   char piece[16384];
-  const int length = Run([&] { return SSL_read(session_.get(), piece, sizeof piece); }, waiting);
+  const int length =
+      Run([&] { return SSL_read(session_.get(), piece, sizeof piece); }, waiting, silence);
   if (length > 0) {
     data.append(piece, static_cast<size_t>(length));
     return Came::Something;
   }
-  const bool closed = (SSL_get_shutdown(session_.get()) & SSL_RECEIVED_SHUTDOWN) != 0;
+  const bool closed = SSL_get_error(session_.get(), length) == SSL_ERROR_ZERO_RETURN;
   return closed ? Came::TheEnd : Came::Nothing;
 }
 
 // Takes a step of OpenSSL's until it has what it needs, and carries its bytes. The step's result,
 // or -1 when they don't arrive.
-int TlsConnection::Run(const std::function<int()>& step, const Waiting& waiting) {
+int TlsConnection::Run(const std::function<int()>& step, const Waiting& waiting,
+                       Waiting::Milliseconds silence) {
   for (;;) {
     ERR_clear_error();
     const int result = step();
     const bool needsMore = SSL_get_error(session_.get(), result) == SSL_ERROR_WANT_READ;
     if (!SendOut(waiting)) return -1;
     if (!needsMore) return result;
-    if (!TakeIn(waiting)) return -1;
+    if (!TakeIn(waiting.AtMost(silence))) return -1;
   }
 }
 
@@ -145,7 +147,7 @@ bool TlsConnection::SendOut(const Waiting& waiting) {
 // False: nothing came in time, or the connection is broken.
 bool TlsConnection::TakeIn(const Waiting& waiting) {
   char piece[16384];
-  if (!Await(socket_.number, POLLIN, waiting.AtMost(silence_))) return false;
+  if (!Await(socket_.number, POLLIN, waiting)) return false;
   const ssize_t length = recv(socket_.number, piece, sizeof piece, 0);
   if (length > 0) return BIO_write(in_, piece, static_cast<int>(length)) == length;
   if (length < 0) return ComesLater(errno);

@@ -25,9 +25,9 @@ struct NoConnection {
 class TlsConnection {
  public:
   // Connects, and shakes hands with a server whose certificate comes from this CA file. Throws
-  // NoConnection. Whenever the server is to send something, it may be silent this long.
+  // NoConnection.
   TlsConnection(const sockaddr_in& address, const std::string& host, const std::string& caFile,
-                const Waiting& waiting, Waiting::Milliseconds silence);
+                const Waiting& waiting);
   ~TlsConnection();  // takes leave of the server, without waiting for it
   TlsConnection(const TlsConnection&) = delete;
   TlsConnection& operator=(const TlsConnection&) = delete;
@@ -35,15 +35,15 @@ class TlsConnection {
   // True: all has left.
   bool Write(const std::string& data, const Waiting& waiting);
 
-  // Appends what comes next.
+  // Appends what comes next. The server may be silent this long.
   enum class Came { Something, TheEnd, Nothing };
-  Came Read(std::string& data, const Waiting& waiting);
+  Came Read(std::string& data, const Waiting& waiting, Waiting::Milliseconds silence);
 
   SSL* session() const { return session_.get(); }
 
  private:
   void ConnectSocket(const sockaddr_in& address, const Waiting& waiting);
-  int Run(const std::function<int()>& step, const Waiting& waiting);
+  int Run(const std::function<int()>& step, const Waiting& waiting, Waiting::Milliseconds silence);
   bool SendOut(const Waiting& waiting);
   bool TakeIn(const Waiting& waiting);
 
@@ -52,7 +52,6 @@ class TlsConnection {
     ~Socket();
     int number;
   };
-  const Waiting::Milliseconds silence_;
   const TlsContext context_;
   const Socket socket_;
   TlsSession session_;

@@ -12,8 +12,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-TlsUse Impatient(const std::atomic<bool>* stop = nullptr) {
-  return {L"SRVCOMM", L"Policy", true, false, stop, {300ms, 100ms, 500ms, 1000}};
+TlsUse Impatient(std::chrono::milliseconds connecting = 10s) {
+  return {L"SRVCOMM", L"Policy", true, false, nullptr, {connecting, 100ms, 2s, 1000}};
 }
 
 std::chrono::milliseconds Took(const std::function<void()>& work) {
@@ -37,14 +37,15 @@ TEST(Connect, GivesUpAtOnceWithoutAServer) {
 
   const Listener silent;
   LeadTo(silent.port);
-  EXPECT_EQ(TlsClient(Impatient(), nullptr).Connect(kHost, 443), eSSL_ERR_CERTIFICATE);
+  EXPECT_EQ(TlsClient(Impatient(200ms), nullptr).Connect(kHost, 443), eSSL_ERR_CERTIFICATE);
   EXPECT_EQ(failures("SSL connect Error: [0] ok"), 1);
 
   LeadTo(std::make_unique<Listener>()->port);  // nobody there any more
-  EXPECT_EQ(TlsClient(Impatient(), nullptr).Connect(kHost, 443), eSSL_ERR_CONNECTION);
+  EXPECT_EQ(TlsClient(Impatient(200ms), nullptr).Connect(kHost, 443), eSSL_ERR_CONNECTION);
   EXPECT_EQ(failures("connect() Error"), 1);
 
-  EXPECT_EQ(TlsClient(Impatient(), nullptr).Connect("nobody.invalid", 443), eSSL_ERR_HOST_LOOKUP);
+  EXPECT_EQ(TlsClient(Impatient(200ms), nullptr).Connect("nobody.invalid", 443),
+            eSSL_ERR_HOST_LOOKUP);
   EXPECT_EQ(failures("Failed to get ip address by host name"), 1);
 }
 
@@ -57,7 +58,7 @@ TEST(Recv, EndsWhateverTheServerDoes) {
       {"silent", [](SSL&) { std::this_thread::sleep_for(300ms); }},
       {"a byte now and then",
        [](SSL& client) {
-         for (int i = 0; i < 20 && SSL_write(&client, "x", 1) == 1; ++i)
+         for (int i = 0; i < 100 && SSL_write(&client, "x", 1) == 1; ++i)
            std::this_thread::sleep_for(50ms);
        }},
       {"more than anybody wants", Answering(std::string(2000, 'x'))},
