@@ -9,6 +9,7 @@
 
 #include "mac/disks.h"
 #include "mac/disks/picture.h"
+#include "mac/machine/machine.h"
 
 namespace mac {
 namespace {
@@ -87,6 +88,17 @@ int access(const std::string& path, int mode) {
 }
 
 bool IsHidden(const std::string& path) { return disks::Now()->hidden.count(path) != 0; }
+
+int sync_volume_np(const std::string& mountPoint) {
+  const std::vector<StatFs> volumes = getmntinfo();
+  const auto mounted = [&](const StatFs& volume) { return volume.f_mntonname == mountPoint; };
+  if (std::none_of(volumes.begin(), volumes.end(), mounted)) {
+    errno = ENOENT;
+    return -1;
+  }
+  machine::Record("sync", Value::dictionary({{"path", mountPoint}}));
+  return 0;
+}
 
 int DropCache(int descriptor) {
   if (fdatasync(descriptor) != 0) return -1;

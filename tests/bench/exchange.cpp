@@ -5,7 +5,7 @@
 
 #include "bench.h"
 #include "mac/network.h"
-#include "tests/logic/srvcomm/server.h"
+#include "tests/logic/srvcomm/maker.h"
 
 namespace bench {
 namespace {

@@ -90,6 +90,9 @@ inline constexpr ModelLine kModelLines[] = {
 // A revision that was withdrawn: its drives are the maker's, but none of them counts as genuine.
 inline constexpr std::string_view kWithdrawnRevision = "POR00301";
 
+// In the name of every drive with a fingerprint reader, whatever its letter case.
+inline constexpr char kReaderModel[] = "velmo";
+
 // What stands for the revision of every flash drive.
 inline constexpr char kFlashRevision[] = "UFDREV00";
 

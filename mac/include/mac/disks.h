@@ -71,6 +71,9 @@ std::vector<StatFs> getmntinfo();                      // "/" first, then in ord
 bool statfs(const std::string& path, StatFs& volume);  // false: errno
 int access(const std::string& path, int mode);         // as the system call
 bool IsHidden(const std::string& path);                // the file flag 8000h
+// Writes out what the volume holds in memory, and waits for it; 0, or -1: errno. This Mac holds
+// nothing back: it notes the call as a record "sync".
+int sync_volume_np(const std::string& mountPoint);
 namespace raw {                                        // descriptors of this layer, not of the host
 int open(const std::string& node);                     // read-only; -1: errno
 std::int64_t lseek(int descriptor, std::int64_t offset);  // from the start; any offset is taken

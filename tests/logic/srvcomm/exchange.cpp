@@ -6,7 +6,7 @@
 
 #include "Dev/Foun/installation.h"
 #include "mac/process.h"
-#include "tests/logic/srvcomm/server.h"
+#include "tests/logic/srvcomm/maker.h"
 
 namespace fs = ghc::filesystem;
 
@@ -94,13 +94,6 @@ TEST(Exchange, TellsWhyItFailed) {
     EXPECT_EQ(exchange->GetNetworkErrState(), given.state) << given.response;
     EXPECT_EQ(exchange->GetHttpStatusCode(), given.httpStatus) << given.response;
   }
-
-  const TlsServer revoked(kHost, maker.Certificate({kHost, 7, kLists}), Answering(kOk));
-  maker.Serve(certificates::RevocationList(maker.authority, {7}));
-  const Loaded<ICOM> exchange = NewExchange();
-  exchange->SetCPL(maker.platform.get());
-  EXPECT_FALSE(Ask(*exchange).done);
-  EXPECT_EQ(exchange->GetNetworkErrState(), eNET_ERR_CERTIFICATE);
 }
 
 // The server would take an empty request for a good one.

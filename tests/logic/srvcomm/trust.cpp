@@ -5,7 +5,7 @@
 #include "Dev/BL/SRVCOMM/report_client.h"
 #include "Dev/BL/SRVCOMM/server_client.h"
 #include "mac/settings.h"
-#include "tests/logic/srvcomm/server.h"
+#include "tests/logic/srvcomm/maker.h"
 
 namespace fs = ghc::filesystem;
 
@@ -53,42 +53,22 @@ TEST(CaFiles, WithoutOneNothingIsAsked) {
   EXPECT_EQ(server.Connections(), 0);
 }
 
+// What the maker's own certificates don't show (flaws.cpp).
 TEST(Certificate, DecidesWhoIsTrusted) {
   const OwnMaker maker;
-  const certificates::Identity other = certificates::Issue({"Other"});
-  const std::string good = RevocationList(maker.authority, {7});
-  const std::string host = kHost;
+  maker.Serve(RevocationList(maker.authority, {}));
   const struct {
     const char* what;
     Wanted wanted;
-    std::string list;
     int result;
-    const certificates::Identity* issuer = nullptr;
   } kCases[] = {
-      {"in no list", {host, 1, kLists}, good, eSSL_OK},
-      {"names no list", {host}, "", eSSL_OK},
-      {"list that has run out, just fetched",
-       {host, 1, kLists},
-       RevocationList(maker.authority, {7}, -60),
-       eSSL_OK},
-      {"of an unknown authority", {host}, "", eSSL_ERR_CERTIFICATE, &other},
-      {"more behind the name", {host + ".com"}, "", eSSL_ERR_CERTIFICATE},
-      {"zero byte in the name", {host + '\0' + ".com"}, "", eSSL_ERR_CERTIFICATE},
-      {"past its date", {host, 1, "", -60}, "", eSSL_ERR_CERTIFICATE},
-      {"revoked", {host, 7, kLists}, good, eSSL_ERR_REVOKED},
-      {"no list to be had", {host, 1, kLists}, "", eSSL_ERR_CRL},
-      {"list in text form", {host, 1, kLists}, "-----BEGIN X509 CRL-----", eSSL_ERR_CRL},
-      {"list of another authority", {host, 1, kLists}, RevocationList(other, {}), eSSL_ERR_CRL},
-      {"no list on the web", {host, 1, "URI:ldap://host/orvenda.crl"}, good, eSSL_ERR_CRL},
-      {"names without a text", {host, 1, "RID:1.2.3.4"}, good, eSSL_ERR_CRL},
+      {"names no list", {kHost}, eSSL_OK},
+      {"past its date", {kHost, 1, "", -60}, eSSL_ERR_CERTIFICATE},
+      {"no list on the web", {kHost, 1, "URI:ldap://host/orvenda.crl"}, eSSL_ERR_CRL},
+      {"names without a text", {kHost, 1, "RID:1.2.3.4"}, eSSL_ERR_CRL},
   };
   for (const auto& given : kCases) {
-    fs::remove(maker.keptList);
-    fs::remove(maker.served / kListFile);
-    if (!given.list.empty()) maker.Serve(given.list);
-    const TlsServer server(
-        kHost, Issue(given.wanted, given.issuer != nullptr ? given.issuer : &maker.authority),
-        [](SSL&) {});
+    const TlsServer server(kHost, maker.Certificate(given.wanted), [](SSL&) {});
     EXPECT_EQ(Trusts(maker), given.result) << given.what;
   }
 }

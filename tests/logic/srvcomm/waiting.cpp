@@ -5,7 +5,7 @@
 
 #include "Dev/BL/SRVCOMM/report_client.h"
 #include "mac/clock.h"
-#include "tests/logic/srvcomm/server.h"
+#include "tests/logic/srvcomm/maker.h"
 #include "tests/support/log_records.h"
 
 using namespace std::chrono_literals;

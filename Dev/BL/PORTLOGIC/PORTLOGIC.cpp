@@ -1,0 +1,29 @@
+// The export of the library, and what the manager is told.
+
+#include <exception>
+
+#include "Dev/BL/PORTLOGIC/rira_manager.h"
+#include "Dev/Foun/export.h"
+#include "Dev/Foun/logger.h"
+
+std::atomic<IPSSD::eRelinkEvent> RIRAMgr::s_blockedRelinkEvent = eRelinkEvent_None;
+
+void RIRAMgr::SetZOR(const ISILManager* manager, const ISILDevIndexList* list) {
+  manager_ = manager;
+  list_ = list;
+}
+void RIRAMgr::SetDIM(const IDIM* disks) { disks_ = disks; }
+void RIRAMgr::SetHOSTOPS(const ICPLManager* platform) { platform_ = platform; }
+
+void RIRAMgr::SetBlockRelinkEvent(eRelinkEvent event) { s_blockedRelinkEvent = event; }
+IPSSD::eRelinkEvent RIRAMgr::GetBlockedRelinkEvent() const { return s_blockedRelinkEvent; }
+
+extern "C" EXPORTED int CreateNew_RIRA(IPSSD** out) {
+  try {
+    *out = new RIRAMgr;
+    return 1;
+  } catch (const std::exception& error) {
+    TP_LOG(kModule, Failure, L"Unexpected std exception, what: " << error.what());
+    return 4;
+  }
+}

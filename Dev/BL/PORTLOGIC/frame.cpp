@@ -1,0 +1,87 @@
+// What all operations at a drive have in common.
+
+#include "Dev/BL/PORTLOGIC/rira_manager.h"
+#include "Dev/Foun/ProductData/models.h"
+#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/texts.h"
+#include "Dev/ZOR/ZORCommon/device_objects.h"
+
+bool Done(const char* operation, const std::string& failure, const std::function<int()>& act) {
+  if (AtBoundary(kModule, operation, 0, act) == 1) return true;
+  if (!failure.empty()) TP_LOG_AS(operation, kModule, Failure, failure);
+  return false;
+}
+
+const ISILDevIndex* RIRAMgr::IndexOf(const char* operation, unsigned char disk) const {
+  const ISILDevIndex* index = nullptr;
+  const bool found =
+      Done(operation, "", [&] { return list_ ? list_->GetDevIndex(&index, disk) : ZOR_FAILED; });
+  if (found && index) return index;
+  TP_LOG_AS(operation, kModule, Failure, L"Invalid disk index");
+  return nullptr;
+}
+
+int RIRAMgr::Run(const Operation& operation, unsigned char disk,
+                 std::initializer_list<Step> steps) const {
+  const ISILDevIndex* index = IndexOf(operation.name, disk);
+  return index ? Run(operation, index, steps) : eResult_NoDisk;
+}
+
+int RIRAMgr::Run(const Operation& operation, const ISILDevIndex* index,
+                 std::initializer_list<Step> steps) const {
+  if (index == nullptr) {
+    TP_LOG_AS(operation.name, kModule, Failure, L"Invalid devIndex");
+    return eResult_NoIndex;
+  }
+  Drive drive{*index};
+  eResult result = Open(operation, drive);
+  if (result == eResult_Done && operation.modes != kUnchecked) result = Check(operation, drive);
+  if (result != eResult_Done) return result;
+
+  for (const Step& step : steps) {
+    if (!Done(operation.name, step.failure, [&] { return step.act(drive); })) return step.result;
+  }
+  return eResult_Done;
+}
+
+IPSSD::eResult RIRAMgr::Open(const Operation& operation, Drive& drive) const {
+  const auto make = [&] {
+    if (manager_) drive.security = Make<ISIL_PortableSSD>(*manager_, drive.index);
+    return drive.security != nullptr;
+  };
+  const auto init = [&] {
+    drive.hasReader = IsFPCapable(drive.index, operation.readerUnlessKnown);
+    return drive->Init(drive.hasReader);
+  };
+  if (!Done(operation.name, "Failed to get ZOR object", make)) return eResult_NotPortable;
+  if (!Done(operation.name, operation.initFailure, init)) return eResult_InitFailed;
+  return eResult_Done;
+}
+
+IPSSD::eResult RIRAMgr::Check(const Operation& operation, Drive& drive) {
+  const auto check = [&] { return drive->CheckStatus(); };
+  if (!Done(operation.name, "Failed to get status", check)) return eResult_StatusFailed;
+  if (operation.modes == kAnyMode) return eResult_Done;
+
+  int mode = -1;
+  const bool known = Done(operation.name, "", [&] { return mode = drive->GetMode(), 1; });
+  if (known && mode <= ISIL_PortableSSD::eMode_Locked && (operation.modes >> mode & 1)) {
+    return eResult_Done;
+  }
+  TP_LOG_AS(operation.name, kModule, Failure, L"Invalid mode, mode: " << mode);
+  return eResult_WrongMode;
+}
+
+bool RIRAMgr::IsFPCapable(const ISILDevIndex& index, bool unlessKnown) const {
+  Owned<ISILDevInfo> info;
+  std::string model;
+  const auto make = [&] { return (info = Make<ISILDevInfo>(*manager_, index)) != nullptr; };
+  const auto read = [&] {
+    const int result = info->Execute();
+    if (result == 1 && info->GetMN()) model = info->GetMN();
+    return result;
+  };
+  if (!Done(__func__, "Failed to get required object", make)) return unlessKnown;
+  if (!Done(__func__, "Failed to get disk information", read)) return unlessKnown;
+  return tp_strutils::LowerCase(model).find(product::kReaderModel) != std::string::npos;
+}

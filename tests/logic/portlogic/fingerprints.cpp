@@ -1,0 +1,129 @@
+// Fingerprints on the drive that has a reader: its owner enrols, names and removes them.
+
+#include "owner.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+const std::string kDrive = "usb-nvme-finger";
+
+class Fingers : public testing::Test {
+ protected:
+  Fingers() { Secure(); }
+
+  void Secure() { owner_.Set({"mode=3", "password=" + std::string(kPassword)}); }
+
+  // By slot; without a finger, "-".
+  std::vector<std::string> Names() const {
+    std::vector<std::string> names;
+    for (const IPSSD::FPStatus& finger : owner_.State().fingerprints) {
+      names.push_back(finger.enabled ? finger.name : "-" + finger.name);
+    }
+    return names;
+  }
+  int Next() const {
+    auto state = static_cast<IPSSD::eFpState>(99);
+    EXPECT_EQ(owner_->FP_EnrollState(owner_.disk, state), 1);
+    return state;
+  }
+  void Enrol(uint8_t slot) const {
+    ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, slot), 1);
+    int state = 0;
+    for (int i = 0; i < 10 && state < IPSSD::eFpState_Done; ++i) state = Next();
+    ASSERT_EQ(state, IPSSD::eFpState_Done);
+  }
+
+  Owner owner_{kDrive};
+};
+
+TEST_F(Fingers, AreEnrolledFollowedNamedAndRemoved) {
+  EXPECT_EQ(Next(), 3) << "somebody else's enrolment: nothing to name";
+  EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
+
+  ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 2), 1);
+  std::vector<int> states;
+  for (int i = 0; i < 6; ++i) states.push_back(Next());
+  EXPECT_THAT(states, ElementsAre(1, 1, 2, 1, 3, 0));
+  Enrol(0);
+  Enrol(3);
+  std::string name = "Thumb";
+  EXPECT_EQ(owner_->FP_SetName(owner_.disk, 0, name), 1);
+  EXPECT_THAT(Names(), ElementsAre("Thumb", "-", "Fingerprint3", "Fingerprint4"));
+
+  EXPECT_EQ(owner_->FP_Remove(owner_.disk, 2), 1);
+  const size_t sent = SentTo(kDrive).size();
+  EXPECT_EQ(owner_->FP_Remove(owner_.disk, 1), 1) << "there is none";
+  EXPECT_THAT(Names(), ElementsAre("Thumb", "-", "-", "Fingerprint4"));
+  EXPECT_GT(SentTo(kDrive).size(), sent);
+  EXPECT_EQ(owner_->FP_Remove(owner_.disk, IPSSD::kAllFingerprints), 1);
+  EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
+}
+
+TEST_F(Fingers, AnEnrolmentEndsWhenTheDriveOrTheOwnerGivesUp) {
+  Fault({"drive.finger", kDrive, "values=6,5,3"});
+  ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 1), 1);
+  EXPECT_EQ(Next(), 1);
+  EXPECT_EQ(Next(), 4) << "over a status that nobody knows";
+  EXPECT_EQ(LogRecords().back(), "4 PORTLOGIC FP_EnrollState: Unknown FP status");
+
+  ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 1), 1);
+  EXPECT_EQ(Next(), 1);
+  EXPECT_EQ(owner_->FP_EnrollCancel(owner_.disk), 1);
+  EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
+}
+
+// They open the drive without it, and would do so under its next password, too.
+TEST_F(Fingers, GoWithThePasswordThoughTheDriveHidesWhatItIs) {
+  Enrol(1);
+  Fault({"drive.scsi", kDrive, "key=5", "asc=0x24", "match=E6"});
+  EXPECT_EQ(owner_->RemovePassword(owner_.disk, kPassword), 1);
+  EXPECT_EQ(control::Run({"show", "faults"}).size(), 0u);
+  EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
+}
+
+// Pulled at one command after the other, until the operation gets by without the last one.
+TEST_F(Fingers, ADriveThatLeavesFailsTheStepThatItWasAskedFor) {
+  const struct {
+    const char* name;
+    std::function<int(IPSSD&, unsigned char)> run;
+    std::vector<int> results;
+  } operations[] = {
+      {"start",
+       [](IPSSD& logic, unsigned char disk) { return logic.FP_EnrollStart(disk, 1); },
+       {5, 6, 18, 1}},
+      {"state",
+       [](IPSSD& logic, unsigned char disk) {
+         auto state = IPSSD::eFpState_NoChange;
+         return logic.FP_EnrollState(disk, state);
+       },
+       {5, 19, 1}},
+      {"cancel",
+       [](IPSSD& logic, unsigned char disk) { return logic.FP_EnrollCancel(disk); },
+       {20, 1}},
+      {"remove",
+       [](IPSSD& logic, unsigned char disk) { return logic.FP_Remove(disk, 127); },
+       {21, 1}},
+  };
+  int common = 0;  // commands that all operations begin with
+  for (const auto& operation : operations) {
+    std::vector<int> results;
+    bool left = true;
+    for (int at = operation.results.front() == 5 ? 0 : common; left; ++at) {
+      SCOPED_TRACE(operation.name + (" at " + std::to_string(at)));
+      Secure();
+      Enrol(3);
+      Fault({"drive.gone", kDrive, "skip=" + std::to_string(at)});
+      const int result = operation.run(*owner_.operator->(), owner_.disk);
+      if (results.empty() || results.back() != result) results.push_back(result);
+      if (result == 18) common = at;
+      left = control::Run({"show", "faults"}).size() == 0;
+      control::Run({"fault", "off"});
+      owner_.Replug();
+      ASSERT_EQ(owner_.Mode(), ISIL_PortableSSD::eMode_Locked);
+    }
+    EXPECT_EQ(results, operation.results) << operation.name;
+  }
+}
+
+}  // namespace
