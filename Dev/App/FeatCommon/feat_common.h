@@ -66,6 +66,8 @@ int CreateFeature(IFeatCommonObj** out, const wchar_t* module,
     return 1;
   } catch (const std::exception& e) {
     TP_LOG_AS("CreateNewObject", module, Failure, words << e.what() << L"]");
-    return 4;
+  } catch (...) {
+    TP_LOG_EXCEPTION("CreateNewObject", module);
   }
+  return 4;
 }
