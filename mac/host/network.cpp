@@ -6,6 +6,18 @@
 #include "mac/machine/machine.h"
 
 namespace mac {
+namespace {
+
+constexpr uint16_t kNobody = 1;  // no program listens there
+
+// The fault of a modelled server that a client meets before it has a connection.
+bool IsDown(const std::string& host) {
+  return machine::Fault("server", {host, host.substr(0, host.find('.')), "down"},
+                        [](const machine::Options& others) { return others.empty(); })
+      .has_value();
+}
+
+}  // namespace
 
 std::optional<std::vector<InterfaceAddress>> getifaddrs() {
   Value all = machine::Setting("net.addresses");
@@ -33,7 +45,7 @@ std::optional<sockaddr_in> ResolveHost(const std::string& host, uint16_t port) {
   Value known = machine::Setting("net.hosts")[host + ":" + std::to_string(port)];
   if (known.exists()) {
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    address.sin_port = htons(uint16_t(known.asUInt()));
+    address.sin_port = htons(IsDown(host) ? kNobody : uint16_t(known.asUInt()));
     return address;
   }
   addrinfo wanted{}, *found = nullptr;
