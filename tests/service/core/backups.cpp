@@ -9,8 +9,6 @@
 #include "tests/service/core/running_service.h"
 
 using namespace std::chrono_literals;
-using testing::_;
-using testing::Return;
 using testing::StrEq;
 
 namespace {
@@ -34,6 +32,14 @@ struct Backups : RunningService {
               "B":{"DETAILS":{"FREQUENCY":2,"IS_FREQUENCY_REACHED":true}},
               "broken":7,
               "later":{"DETAILS":{"FREQUENCY":1,"IS_FREQUENCY_REACHED":false}}})");
+    ON_CALL(uiManager, GetAdditionalFeatureList).WillByDefault([this](auto& drives) {
+      std::lock_guard lock(mutex);
+      drives = records;
+    });
+    ON_CALL(uiManager, CheckOperationInprogress).WillByDefault([this] {
+      ++looks;
+      return busy.load();
+    });
     EXPECT_TRUE(service.Start());
   }
 
@@ -43,14 +49,14 @@ struct Backups : RunningService {
     bool isOsDisk = false;
   };
   void Have(const std::vector<Drive>& drives) {
-    std::vector<AdditionalFeatureForOneDrive> records;
+    std::lock_guard lock(mutex);
+    records.clear();
     for (const Drive& drive : drives) {
       AdditionalFeatureForOneDrive& record = records.emplace_back();
       record.sn = drive.serialNumber;
       record.riraMode = drive.mode;
       record.isOsDisk = drive.isOsDisk;
     }
-    ON_CALL(uiManager, GetAdditionalFeatureList).WillByDefault(testing::SetArgReferee<0>(records));
   }
   void Write(const std::string& text) { std::ofstream(file) << text; }
 
@@ -69,6 +75,17 @@ struct Backups : RunningService {
     return drives;
   }
 
+  // Time passes, until a reminder that is due then has looked whether it may go out.
+  void Pass(std::chrono::minutes time) {
+    const int before = looks;
+    control::AdvanceClock(time);
+    while (looks == before) std::this_thread::sleep_for(1ms);
+  }
+
+  std::atomic<int> looks = 0;
+  std::atomic<bool> busy = false;
+  std::mutex mutex;
+  std::vector<AdditionalFeatureForOneDrive> records;
   ghc::filesystem::path file;
   InterfacePort ui{"TalUI"};
 };
@@ -99,12 +116,12 @@ TEST(Backups, TheUserMayHearOfADriveLater) {
   EXPECT_EQ(backups.Due(), "");
 
   // Half an hour after the last request, and not while an operation runs.
-  ON_CALL(backups.uiManager, CheckOperationInprogress).WillByDefault(Return(true));
   control::AdvanceClock(29min);
+  EXPECT_EQ(backups.ui.Next(1100ms), "nothing");
+  backups.busy = true;
+  backups.Pass(1min);
   EXPECT_EQ(backups.ui.Next(100ms), "nothing");
-  control::AdvanceClock(1min);
-  EXPECT_EQ(backups.ui.Next(100ms), "nothing");
-  ON_CALL(backups.uiManager, CheckOperationInprogress).WillByDefault(Return(false));
+  backups.busy = false;
   const std::string first = backups.Result("autoBackupDue");
   EXPECT_EQ(first == "A2" ? "B3" : "A2", backups.Result("autoBackupDue"));
 }
@@ -118,7 +135,7 @@ TEST(Backups, TheUserMayHearNoMoreOfADrive) {
   backups.Ask(Remind("A"));
   backups.Ask(Remind("A", false));
   EXPECT_EQ(backups.Due(), "B3");
-  control::AdvanceClock(30min);
+  backups.Pass(30min);
   EXPECT_EQ(backups.ui.Next(200ms), "nothing");
 
   // Until the drive has been away.
@@ -135,7 +152,7 @@ TEST(Backups, AReminderEndsWithItsDrive) {
   backups.Ask(Remind("A"));
   backups.service.GetDeviceListBeforeRefresh();
   backups.Have({});
-  control::AdvanceClock(30min);
+  backups.Pass(30min);
   EXPECT_EQ(backups.ui.Next(200ms), "nothing");
   backups.Have({{L"A", 2}});
   EXPECT_EQ(backups.Due(), "A2");

@@ -5,10 +5,22 @@
 #include <json/json.h>
 
 #include <exception>
+#include <string>
 
 #include "Dev/Foun/logger.h"
 
 class RIRACommon {
+ public:
+  // A drive, as the user interface is told of it.
+  struct DevInfo {
+    std::string mn;    // model number
+    std::string sn;    // serial number
+    std::string path;  // the text by which the service knows the device
+
+    Json::Value ToJson() const;
+    void FromJson(const Json::Value& json);  // what is missing becomes empty
+  };
+
  protected:
   // Runs one operation of a message. What JSON throws for an unfitting value is logged, and false.
   template <class Body>
