@@ -47,7 +47,9 @@ class Servers {
     AwaitEnd();
   }
   void AwaitEnd() {
-    if (server_ > 0) waitpid(server_, nullptr, 0);
+    int status = 0;
+    if (server_ > 0) waitpid(server_, &status, 0);
+    EXPECT_EQ(status, 0) << "of the servers";
     server_ = 0;
   }
 

@@ -11,7 +11,7 @@
 #include <string>
 #include <thread>
 
-#include "Dev/Pres/UIMGR/job_queue.h"
+#include "Dev/Foun/job_queue.h"
 #include "Dev/Pres/UIMGR/ui_manager.h"
 
 class IVM;
@@ -48,7 +48,7 @@ class Scans {
   UIMgr& manager_;
   std::thread initThread_;
   std::shared_future<void> initialised_;  // ready when the first scan has ended, too
-  JobQueue rescans_;
+  JobQueue rescans_{L"UIMGR"};
 };
 
 // A new version manager, with its library; null when there is none, which is logged. This is the

@@ -6,11 +6,11 @@
 #include <list>
 #include <string>
 
+#include "Dev/Foun/job_queue.h"
 #include "Dev/Pres/UIMGR/Updates/rira_update.h"
 #include "Dev/Pres/UIMGR/Updates/update_thread.h"
 #include "Dev/Pres/UIMGR/common.h"
 #include "Dev/Pres/UIMGR/downloads.h"
-#include "Dev/Pres/UIMGR/job_queue.h"
 #include "Dev/Pres/UIMGR/state.h"
 
 class UpdateStarts {
@@ -42,5 +42,5 @@ class UpdateStarts {
   UpdateThread& updateWorker_;
   RIRAUpdate& riraUpdate_;
   Downloads downloads_;
-  JobQueue queue_;  // one update at a time
+  JobQueue queue_{L"UIMGR"};  // one update at a time
 };

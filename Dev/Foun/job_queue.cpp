@@ -1,9 +1,10 @@
-#include "Dev/Pres/UIMGR/job_queue.h"
+#include "Dev/Foun/job_queue.h"
 
 #include "Dev/Foun/boundary.h"
 
 void JobQueue::Start(std::function<void()> job) {
   std::lock_guard lock(mutex_);
+  if (closed_) return;
   waiting_.push_back(std::move(job));
   if (running_) return;
   if (thread_.joinable()) thread_.join();  // it has nothing left to do
@@ -26,7 +27,7 @@ void JobQueue::Run() {
       job = std::move(waiting_.front());
       waiting_.pop_front();
     }
-    AtBoundary(L"UIMGR", __func__, job);
+    AtBoundary(module_, __func__, job);
   }
 }
 
@@ -38,4 +39,12 @@ void JobQueue::End() {
     running.swap(thread_);
   }
   if (running.joinable()) running.join();
+}
+
+void JobQueue::Close() {
+  {
+    std::lock_guard lock(mutex_);
+    closed_ = true;
+  }
+  End();
 }
