@@ -7,6 +7,7 @@
 
 #include <json/json.h>
 
+#include <functional>
 #include <string>
 
 class AutoBackups;         // auto_backups.h: backups that are due, and reminders of them
@@ -33,7 +34,11 @@ class ISvcCommon {
   // Queues it for every registered user interface.
   virtual void NotifyUIs(const std::string& message) = 0;
 
-  virtual void VardenUpdate() = 0;  // starts the update of drive acceleration on its own thread
+  // For what may wait for a drive or a server: one after another, on a thread of their own. At the
+  // service's end the running job is waited for, and those behind it are dropped.
+  virtual void RunLater(std::function<void()> job) = 0;
+
+  virtual void VardenUpdate() = 0;  // starts the update of the drive acceleration's module
 
   // Remembers which drives there are. Before each rescan.
   virtual void GetDeviceListBeforeRefresh() = 0;

@@ -25,11 +25,13 @@ TalSVC::TalSVC()
   UIMgrCallbackHelper::g_TalSVC = this;
 }
 
-// Whoever calls others ends before them: requests, watchdogs, reminders, then the UI manager with
-// its threads, and the platform layer last.
+// Whoever calls others ends before them: requests, watchdogs, long jobs, reminders, then the UI
+// manager with its threads, and the platform layer last.
 TalSVC::~TalSVC() {
   server_.Stop();
   registrations_.End();
+  if (uiManager_) uiManager_->StopFilefetcherIfRunning();  // a job may wait for it
+  jobs_.Close();
   backups_.End();
 }
 
