@@ -68,9 +68,11 @@ bool ReplaceFile(const fs::path& link, std::string_view content, unsigned mode) 
 std::optional<std::string> ReadWholeFile(const fs::path& file) {
   std::ifstream in(file, std::ios::binary);
   if (!in) return {};
-  std::string content(std::istreambuf_iterator<char>(in), {});
-  if (in.bad()) return {};
-  return content;
+  try {
+    return std::string(std::istreambuf_iterator<char>(in), {});
+  } catch (const std::ios_base::failure&) {  // the disk's, or the path is a folder's
+    return {};
+  }
 }
 
 FileLock::FileLock(const fs::path& lockFile)

@@ -8,14 +8,14 @@
 //
 //   MakePackage("catalogue", "FWUP", {{"model", "Orvenda SSD 901"}});
 //
-// | Function        | Makes                                       | Options |
-// |-----------------|---------------------------------------------|---------------------------------|
-// | a feature's     | its signed plug-in                          | version, libraries | |
-// INSTALLER       | the signed installer of the application     | version                         |
-// | FWUP            | firmware for an internal or portable drive  | model, version, size, variants,
-// | |                 |                                             | flasher | | BB              |
-// firmware for a portable drive's bridge      | model, version, size            | | SAREA | a
-// portable drive's secure area              | model, version, size            |
+// | Function    | Makes                                      | Options                        |
+// |-------------|--------------------------------------------|--------------------------------|
+// | a feature's | its signed plug-in                         | version, libraries             |
+// | INSTALLER   | the signed installer of the application    | version                        |
+// | FWUP        | firmware for an internal or portable drive | model, version, size, variants,|
+// |             |                                            | flasher                        |
+// | BB          | firmware for a portable drive's bridge     | model, version, size           |
+// | SAREA       | a portable drive's secure area             | model, version, size           |
 //
 // version    what the package brings. Of firmware, the model's newest revision unless another is
 //            given; of a bridge six hexadecimal digits, of a secure area eight.

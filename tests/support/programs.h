@@ -11,18 +11,20 @@
 
 struct Ended {
   int status;
-  std::string output;
+  std::string output, errors = {};
   mac::Value List() const { return mac::CFPropertyListCreateWithData(output); }
 };
 
-inline Ended Started(const std::string& program, const std::vector<std::string>& arguments) {
+inline Ended Started(const std::string& program, const std::vector<std::string>& arguments,
+                     const std::string& input = "") {
   mac::NSTask task;
   task.launchPath = program;
   task.arguments = arguments;
+  task.standardInput = input;
   task.captureError = true;
   if (!task.launch()) return {-1, task.launchError()};
   task.waitUntilExit();
-  return {task.terminationStatus(), task.output()};
+  return {task.terminationStatus(), task.output(), task.errorOutput()};
 }
 
 inline Ended Diskutil(const std::vector<std::string>& arguments) {

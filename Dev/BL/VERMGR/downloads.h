@@ -4,7 +4,10 @@
 
 #pragma once
 
+#include <mutex>
 #include <string>
+
+#include "Dev/BL/VERMGR/function_manager.h"
 
 class VersionManager;
 
@@ -16,7 +19,7 @@ class Downloads {
 
   int PrepareModuleStatus();
   int DownloadFeatureFromServer(const std::wstring& url, const std::string& digest);
-  int ChangeFeatureFile(bool backup, bool releaseOnly);
+  int ChangeFeatureFile(bool releaseOnly);
   void SetUpdateStatusComplete();
   void DownloadAIMFromServer();
 
@@ -33,5 +36,38 @@ class Downloads {
   int ExecuteTalveronInstaller();
 
  private:
+  // A module in its staging folder.
+  struct Module {
+    std::wstring folder, name;
+  };
+  // The application's installer, as far as it has come.
+  struct Installer {
+    std::wstring url;
+    std::string digest;
+    std::wstring folder, archive;
+  };
+
+  void SetDetail(eFM_Err result);
+  // Without the members that name the update.
+  U1_UpdateReqData UpdateRequest() const;
+  eFM_Err FetchAndInstall(const V1_UpdateResData& update);
+  void ReportInstaller(const char* function, eFM_Err result);
+
+  template <class T>
+  T Copy(const T& value) const {
+    std::lock_guard lock(mutex_);
+    return value;
+  }
+  template <class T>
+  void Set(T& value, T to) {
+    std::lock_guard lock(mutex_);
+    value = std::move(to);
+  }
+
   VersionManager& versions_;
+
+  mutable std::mutex mutex_;  // for all below
+  Module downloaded_;
+  std::wstring installed_;  // the module whose update isn't marked as complete yet
+  Installer installer_;
 };

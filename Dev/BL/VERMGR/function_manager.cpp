@@ -88,3 +88,8 @@ void FunctionManager::SetStatusChange(const std::wstring& function) {
 }
 
 bool FunctionManager::IsLanguageUpdated() const { return languageUpdated_; }
+
+std::vector<FunctionManagerObjectInfo> FunctionManager::Modules() const {
+  std::lock_guard lock(mutex_);
+  return modules_;
+}

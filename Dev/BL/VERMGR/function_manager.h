@@ -1,11 +1,15 @@
 // The function manager: which modules are installed, which the update server has newer, and how
 // they are fetched, checked and put in place.
 //
-// It locks itself, and holds no lock while it downloads or moves files.
+// function_decisions.cpp tells what follows from the server's answers, function_downloads.cpp and
+// installer.cpp fetch and check, allocation.cpp puts in place.
+//
+// It locks itself, and holds no lock while it downloads.
 
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -13,7 +17,9 @@
 #include <vector>
 
 #include "Dev/BL/VERMGR/answers.h"
+#include "Dev/BL/VERMGR/dir_op_helper.h"
 #include "Dev/BL/VERMGR/update_messages.h"
+#include "Dev/Foun/filesystem.h"
 
 class ICPLManager;
 
@@ -29,10 +35,21 @@ enum eFM_Err : int {
   NO_UNZIP_PROGRAM = 6,
   FAIL_UNZIP = 7,
   ARCHIVE_STAYS = 8,
-  WRONG_SIGNATURE = 9,
-  NO_STAGED_FILES = 11,
+  WRONG_SIGNATURE = 9,  // or a link that leads out of the archive
+  NO_FOLDER = 10,
+  NOTHING_STAGED = 11,
+  UNKNOWN_FUNCTION = 12,  // the server's last answer doesn't name it
+  NO_STAGED_FILES = 15,   // or no firmware among them
+  NO_BACKUP_FOLDER = 16,
+  FAIL_BACKUP = 17,
+  NO_DESTINATION_FOLDER = 19,
+  OLD_FILE_STAYS = 20,
+  FAIL_MOVE = 21,
+  NO_VERSION = 22,
+  WRONG_VERSION = 23,
   NO_INSTALLER = 25,
   OTHER_FAILURE = 50,
+  UNEXPECTED = 99,  // an exception; the log has it
 };
 
 // An installed module.
@@ -87,9 +104,10 @@ class FunctionManager {
   // On success a module waits in its staging folder; both texts lead FunctionAllocateExecute there.
   eFM_Err FunctionDownloadAndUnzipExecute(const std::wstring& url, const std::string& digest,
                                           std::wstring& folder, std::wstring& module);
-  // Installs what waits. With `releaseOnly` it is thrown away.
+  // Installs what waits, all of it or nothing; with `releaseOnly` it is thrown away. Either way it
+  // waits no longer.
   eFM_Err FunctionAllocateExecute(const std::wstring& folder, const std::wstring& module,
-                                  bool backup, bool releaseOnly);
+                                  bool releaseOnly);
   // True: nothing is left of an installation that was cut short.
   bool CheckRollbackModuleBeforeFirstScan();
   bool CheckRollbackFWModuleBeforeFirstScan();
@@ -108,12 +126,49 @@ class FunctionManager {
   eFM_Err ExecuteTalveronInstaller(const std::wstring& folder);
 
  private:
+  // What the server's last answer says of the functions.
+  struct ServerFunctions {
+    std::string message;  // "R1" or "R2"
+    std::vector<BaseFunctionInfo> functions;
+    std::wstring serialNumber, firmwareRevision;  // of the first drive
+  };
+  ServerFunctions ParseJsonFMfromServer(const IRMessage& answer);
+  std::vector<FunctionManagerObjectInfo> Modules() const;
+
+  bool DownloadForServer(const std::wstring& url, const ghc::filesystem::path& file) const;
+  // Seven tries, one right after the other, as long as `goOn` says so; `failed` gets the number of
+  // each that failed.
+  using Failed = std::function<void(int)>;
+  bool Download(const std::wstring& url, const ghc::filesystem::path& file, const Failed& failed,
+                const std::function<bool()>& goOn = nullptr) const;
+  // The same, until SetDownloadRetryLogicFlag ends it. Then it is true as well: what is missing
+  // shows at its digest.
+  bool DownloadUntilStopped(const char* function, const std::wstring& url,
+                            const ghc::filesystem::path& file, const Failed& failed);
+  eFM_Err ProcessUnzip(const ghc::filesystem::path& archive, const ghc::filesystem::path& folder,
+                       uint64_t seconds) const;
+  // Digest first, signatures last.
+  eFM_Err Unpack(const char* function, const ghc::filesystem::path& archive,
+                 const std::string& digest, const ghc::filesystem::path& folder,
+                 const char* unzipFailure) const;
+  eFM_Err FetchModule(const std::wstring& url, const std::string& digest,
+                      const std::string& module);
+  eFM_Err FetchFirmware(const std::wstring& url, const std::string& digest,
+                        const ghc::filesystem::path& folder, std::wstring& package) const;
+  eFM_Err FetchImage(const std::wstring& url, const std::string& digest,
+                     const ghc::filesystem::path& image);
+
+  std::optional<std::string> OfferedVersion(const std::string& module) const;
+  eFM_Err Allocate(const ghc::filesystem::path& libraries, const std::string& module) const;
+
   const ICPLManager* platform_ = nullptr;
   std::atomic<bool> retry_{true};
   std::atomic<bool> languageUpdated_{false};
+  DirOpHelper directories_;  // of modules that wait; used under FileOperations
 
   mutable std::mutex mutex_;  // for all below
   std::string language_;
   FunctionManagerTALObjectInfo application_;
   std::vector<FunctionManagerObjectInfo> modules_;
+  std::vector<BaseFunctionInfo> serverFunctions_;
 };

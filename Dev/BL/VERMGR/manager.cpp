@@ -74,9 +74,9 @@ int VersionManager::DownloadFeatureFromServer(const wchar_t* url, const char* ha
   return AtBoundary(kModule, __func__, 2,
                     [&] { return downloads_.DownloadFeatureFromServer(url, hash); });
 }
-int VersionManager::ChangeFeatureFile(bool backup, bool releaseOnly) {
+int VersionManager::ChangeFeatureFile(bool, bool releaseOnly) {
   return AtBoundary(kModule, __func__, 2,
-                    [&] { return downloads_.ChangeFeatureFile(backup, releaseOnly); });
+                    [&] { return downloads_.ChangeFeatureFile(releaseOnly); });
 }
 void VersionManager::SetUpdateStatusComplete() {
   AtBoundary(kModule, __func__, [&] { downloads_.SetUpdateStatusComplete(); });

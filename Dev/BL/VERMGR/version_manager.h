@@ -138,8 +138,8 @@ class IVM {
   virtual int ParseJsonR1() = 0;  // 1, or 2 without an answer that can be read
   virtual int ParseJsonR2() = 0;  // 1; 4: the last good answer stands in; 5: there is none
 
-  // Modules: what was downloaded last is installed, the old files being kept until all is done, or
-  // with `releaseOnly` deleted. 1 done, 2 failed.
+  // Modules: what was downloaded last is installed, or with `releaseOnly` deleted. Whatever
+  // `backup` says, the old files are kept until all is done. 1 done, 2 failed.
   virtual int ChangeFeatureFile(bool backup, bool releaseOnly) = 0;
   virtual int DownloadFeatureFromServer(const wchar_t* url, const char* hash) = 0;
 

@@ -33,6 +33,7 @@ class WholeFile : public testing::Test {
 
 TEST_F(WholeFile, NewContentTakesTheOldOnesPlace) {
   EXPECT_EQ(ReadWholeFile(file_), std::nullopt);
+  EXPECT_EQ(ReadWholeFile(folder_), std::nullopt) << "a folder";
   ASSERT_TRUE(ReplaceFile(file_, "old", 0600));
   ASSERT_TRUE(ReplaceFile(file_, std::string("n\0w", 3)));
   EXPECT_EQ(ReadWholeFile(file_), std::string("n\0w", 3));

@@ -10,7 +10,7 @@
 #include "mac/drives/firmware.h"
 #include "mac/network.h"
 #include "mac/process.h"
-#include "tests/mac/host/listener.h"
+#include "tests/support/listener.h"
 
 TEST(Host, NumbersAreReadWithTheirOwnWidth) {
   mac::control::TestMachine machine;
@@ -84,7 +84,7 @@ TEST(Network, ServersAreFoundThroughTheHostTable) {
     Server server(answer);
     mac::control::Run({"set", "net.hosts", R"({"files.orvenda.example:80":)" + server.port + "}"});
     EXPECT_EQ(mac::expectedContentLength("http://files.orvenda.example/a?b#c"), length) << answer;
-    EXPECT_EQ(server.request.substr(0, 44), "HEAD /a?b HTTP/1.1\r\nHost: files.orvenda.exam");
+    EXPECT_EQ(server.request.substr(0, 44), "HEAD /a?b HTTP/1.0\r\nHost: files.orvenda.exam");
   }
   EXPECT_EQ(mac::expectedContentLength("ftp://files.orvenda.example/a"), std::nullopt);
   EXPECT_EQ(mac::expectedContentLength("http://files.orvenda.example/a\r\nX: y"), std::nullopt);

@@ -33,6 +33,48 @@ TEST(DesktopApplication, RecordsWhatItHearsUntilItIsToldToExit) {
   EXPECT_EQ(records[1]["data"].asString(), "{\"cmd\":\"status\",\"param\":\"exit\"}");
 }
 
+TEST(DesktopApplication, IsAWorseListenerWhenTold) {
+  control::TestMachine machine;
+  constexpr int kSilent = -2, kNoPort = -3;
+  const struct {
+    std::vector<std::string> fault;
+    int sent, status;
+  } cases[] = {
+      {{"app", "port"}, kNoPort, SIGTERM},
+      {{"app", "loop"}, kSilent, SIGTERM},
+      {{"app", "answer", "seconds=60"}, kSilent, SIGTERM},
+      {{"app", "exit"}, 0, SIGTERM},
+      {{"app", "exit", "status=3"}, 0, 3},
+  };
+  for (const auto& [fault, sent, status] : cases) {
+    SCOPED_TRACE(fault[1] + " " + fault.back());
+    Fault(fault);
+    const size_t before = control::Records("app").size();
+    mac::NSTask application;
+    application.launchPath = ProductFile("../MacOS/OrvendaTalveron");
+    ASSERT_TRUE(application.launch());
+    const auto hasStarted = [&](const mac::Value&) {
+      return control::Records("app").size() > before;
+    };
+    ASSERT_TRUE(control::AwaitRecord("app", hasStarted, std::chrono::seconds(20)));
+
+    mac::CFMessagePortRef port;
+    for (int i = 0; !port && i < (sent == kNoPort ? 10 : 2000); ++i) {
+      port = mac::CFMessagePortCreateRemote("TalUI");
+      std::this_thread::sleep_for(std::chrono::milliseconds(port ? 0 : 10));
+    }
+    std::optional<std::string> reply;
+    const std::chrono::milliseconds limit(sent == kSilent ? 200 : 20000);
+    EXPECT_EQ(
+        port ? mac::CFMessagePortSendRequest(port, 0, "{\"cmd\":\"exit\"}", limit, limit, &reply)
+             : kNoPort,
+        sent);
+    if (status == SIGTERM) application.terminate();
+    application.waitUntilExit();
+    EXPECT_EQ(application.terminationStatus(), status);
+  }
+}
+
 TEST(CommandLineClient, PrintsTheAnswerToItsRequest) {
   control::TestMachine machine;
   struct Service : MsgXPortServer::IMsgHandler {

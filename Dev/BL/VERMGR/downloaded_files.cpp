@@ -1,0 +1,37 @@
+#include "Dev/BL/VERMGR/downloaded_files.h"
+
+#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/encoding.h"
+#include "Dev/Foun/host.h"
+#include "outside/include/digestcheck.h"
+
+namespace fs = ghc::filesystem;
+using OSAL::SystemUtilsImplMac;
+
+fs::path LibrariesFolder() {
+  return SystemUtilsImplMac::MakeNativePath(SystemUtilsImplMac::GetCurrentExeDir());
+}
+
+fs::path UserDataFolder() {
+  return SystemUtilsImplMac::MakeNativePath(SystemUtilsImplMac::GetCommonAppStorageDir() +
+                                            L"/Orvenda/Orvenda Talveron");
+}
+
+std::string ArchiveName(const std::wstring& url) {
+  const std::string name = tp_strutils::WideToUTF8(url.substr(url.rfind(L'/') + 1));
+  return name == "." || name == ".." ? "" : name;
+}
+
+bool HasDigest(const fs::path& file, const std::vector<unsigned char>& digest) {
+  return ValidateHash(tp_strutils::UTF8ToWide(file).c_str(), digest.data(), digest.size());
+}
+
+bool HasDigest(const fs::path& file, const std::string& digest) {
+  std::vector<unsigned char> bytes;
+  tp_encoder::Base64Decode(bytes, digest);
+  return HasDigest(file, bytes);
+}
+
+bool ClearNotUseFileAndFolder(const fs::path& path) {
+  return AtBoundary(L"VERMGR", __func__, false, [&] { return fs::remove_all(path) > 0; });
+}

@@ -1,0 +1,151 @@
+#include "Dev/BL/VERMGR/file_replacement.h"
+
+#include <set>
+
+#include "Dev/BL/VERMGR/downloaded_files.h"
+#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/texts.h"
+#include "Dev/Foun/whole_file.h"
+
+namespace fs = ghc::filesystem;
+
+namespace {
+
+// The list of what is new, in the backup folder: paths relative to the libraries, folders before
+// what they hold, each with a zero byte behind it. No module has a file of this name.
+constexpr const char* kNewFiles = kBackupMark;
+
+// Also a link that leads nowhere.
+bool IsThere(const fs::path& path) { return fs::exists(fs::symlink_status(path)); }
+
+bool Move(const char* function, const char* failure, const fs::path& from, const fs::path& to) {
+  std::error_code failed;
+  fs::rename(from, to, failed);
+  if (!failed) return true;
+  TP_LOG_AS(function, L"VERMGR", Failure,
+            failure << ", src: " << from.string() << ", dst: " << to.string()
+                    << ", error: " << failed.value());
+  return false;
+}
+
+bool MakeFolder(const char* function, const fs::path& folder) {
+  std::error_code failed;
+  fs::create_directories(folder, failed);
+  if (!failed) return true;
+  TP_LOG_AS(function, L"VERMGR", Failure,
+            L"Failed to create the directory, path: " << folder.string() << " with error"
+                                                      << failed.value());
+  return false;
+}
+
+}  // namespace
+
+FileReplacement::FileReplacement(const fs::path& libraries, const std::string& module)
+    : libraries_(libraries),
+      backup_(libraries / (module + kBackupMark)),
+      aside_(libraries / (std::string("old.files") + kStagingMark)) {}
+
+fs::path FileReplacement::GetCopyPath(const fs::path& file) const {
+  const bool isResource = file.has_parent_path() && *file.begin() == "Resources";
+  return (isResource ? libraries_.parent_path() : libraries_) / file;
+}
+
+eFM_Err FileReplacement::Run(const fs::path& staged, const std::vector<fs::path>& files) const {
+  if (!RollbackOldFiles()) return FAIL_BACKUP;  // an earlier one's
+  const eFM_Err result = AtBoundary(L"VERMGR", "ApplyNewFiles", UNEXPECTED, [&] {
+    if (!Begin(files)) return NO_BACKUP_FOLDER;
+    if (!BackupOldFiles(files)) return FAIL_BACKUP;
+    const eFM_Err applied = ApplyNewFiles(staged, files);
+    return applied != kDone || End() ? applied : FAIL_BACKUP;
+  });
+  if (result != kDone) RollbackOldFiles();
+  ClearNotUseFileAndFolder(aside_);
+  return result;
+}
+
+bool FileReplacement::Begin(const std::vector<fs::path>& files) const {
+  std::set<fs::path> added;
+  for (const fs::path& file : files) {
+    for (fs::path path = GetCopyPath(file); !IsThere(path); path = path.parent_path())
+      added.insert(path.lexically_relative(libraries_));
+  }
+  std::string list;
+  for (const fs::path& path : added) list += path.string() + '\0';
+
+  ClearNotUseFileAndFolder(aside_);
+  return MakeFolder("BackupOldFiles", aside_) && ReplaceFile(aside_ / kNewFiles, list) &&
+         Move("BackupOldFiles", "Failed to move the file", aside_, backup_);
+}
+
+bool FileReplacement::BackupOldFiles(const std::vector<fs::path>& files) const {
+  for (const fs::path& file : files) {
+    const fs::path old = GetCopyPath(file);
+    if (!IsThere(old)) continue;
+    if (fs::is_directory(fs::symlink_status(old))) return false;  // no file takes a folder's place
+    const fs::path kept = backup_ / file;
+    if (!MakeFolder(__func__, kept.parent_path()) ||
+        !Move(__func__, "Failed to move the file", old, kept))
+      return false;
+  }
+  return true;
+}
+
+eFM_Err FileReplacement::ApplyNewFiles(const fs::path& staged,
+                                       const std::vector<fs::path>& files) const {
+  for (const fs::path& file : files) {
+    const fs::path place = GetCopyPath(file);
+    if (!MakeFolder(__func__, place.parent_path())) return NO_DESTINATION_FOLDER;
+    if (!Move(__func__, "Failed to move", staged / file, place)) return FAIL_MOVE;
+  }
+  return kDone;
+}
+
+bool FileReplacement::End() const {
+  return Move("ApplyNewFiles", "Failed to move the file", backup_, aside_);
+}
+
+bool FileReplacement::RollbackOldFiles() const {
+  return AtBoundary(L"VERMGR", __func__, false, [&] {
+    if (!IsThere(backup_)) return true;
+    bool whole = RemoveNewFiles();
+    for (const fs::path& file : FindAllFileAndDir(backup_)) {
+      if (file == kNewFiles) continue;
+      whole =
+          Move("RollbackOldFiles", "Failed to move the files", backup_ / file, GetCopyPath(file)) &&
+          whole;
+    }
+    return whole && ClearNotUseFileAndFolder(backup_);
+  });
+}
+
+// The list goes with the last of them, before any old file is back: from then on a file at one of
+// these places is another installation's.
+bool FileReplacement::RemoveNewFiles() const {
+  if (!IsThere(backup_ / kNewFiles)) return true;
+  const std::optional<std::string> list = ReadWholeFile(backup_ / kNewFiles);
+  if (!list) return false;
+  bool whole = true;
+  const std::vector<std::string> paths = tp_strutils::Split(*list, '\0');
+  for (auto path = paths.rbegin(); path != paths.rend(); ++path) {
+    std::error_code failed, ignored;
+    if (fs::remove(libraries_ / *path, failed) || !failed) continue;
+    const fs::file_type left = fs::symlink_status(libraries_ / *path, ignored).type();
+    if (left == fs::file_type::not_found) continue;
+    if (left == fs::file_type::directory) continue;  // others use it by now
+    TP_LOG_AS("RollbackOldFiles", L"VERMGR", Failure,
+              L"Failed to delete the path: " << *path << ", error: " << failed.value());
+    whole = false;
+  }
+  std::error_code failed;
+  if (whole) fs::remove(backup_ / kNewFiles, failed);
+  return whole && !failed;
+}
+
+std::vector<fs::path> FindAllFileAndDir(const fs::path& folder) {
+  std::vector<fs::path> files;
+  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder)) {
+    if (!fs::is_directory(entry.symlink_status()))
+      files.push_back(entry.path().lexically_relative(folder));
+  }
+  return files;
+}

@@ -1,0 +1,47 @@
+// Puts new files among those of the installed product: all of them or none, whenever the process
+// ends.
+//
+// What they replace waits in a backup folder beside the libraries, at the same relative places,
+// together with a list of what is new. That folder comes and goes as a whole, by its name: as long
+// as it is there, the old files hold, and whoever finds it brings them back.
+
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "Dev/BL/VERMGR/function_manager.h"
+#include "Dev/Foun/filesystem.h"
+
+inline constexpr char kBackupMark[] = "_AC0C5EC9278B4ECDB6A62EFD8F32147F";  // in its name
+
+// Whoever uses it holds FileOperations.
+class FileReplacement {
+ public:
+  // `module` has no dot in its name.
+  FileReplacement(const ghc::filesystem::path& libraries, const std::string& module);
+
+  // Moves the files, whose paths are relative to `staged`. What is in "Resources" goes to the
+  // folder of that name beside the libraries' own. On failure the old files are back.
+  eFM_Err Run(const ghc::filesystem::path& staged,
+              const std::vector<ghc::filesystem::path>& files) const;
+
+  // After one that was cut short. False: some old file isn't back yet, and another try may help.
+  bool RollbackOldFiles() const;
+
+ private:
+  ghc::filesystem::path GetCopyPath(const ghc::filesystem::path& file) const;
+  bool Begin(const std::vector<ghc::filesystem::path>& files) const;
+  bool BackupOldFiles(const std::vector<ghc::filesystem::path>& files) const;
+  eFM_Err ApplyNewFiles(const ghc::filesystem::path& staged,
+                        const std::vector<ghc::filesystem::path>& files) const;
+  bool End() const;
+  bool RemoveNewFiles() const;
+
+  const ghc::filesystem::path libraries_, backup_;
+  const ghc::filesystem::path aside_;  // the backup folder before it holds, and afterwards
+};
+
+// The paths of all that lies in the folder and is no folder itself, relative to it. Links are not
+// followed.
+std::vector<ghc::filesystem::path> FindAllFileAndDir(const ghc::filesystem::path& folder);

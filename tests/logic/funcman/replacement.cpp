@@ -1,0 +1,197 @@
+// New files are put in place all at once, or not at all, whenever a file call fails or the process
+// ends.
+
+#include "Dev/BL/VERMGR/downloaded_files.h"
+#include "Dev/BL/VERMGR/sign_checker.h"
+#include "tests/logic/funcman/product.h"
+#include "tests/support/file_faults.h"
+
+namespace {
+
+void Copy(const fs::path& from, const fs::path& to) {
+  fs::remove_all(to);
+  fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::copy_symlinks);
+}
+
+// A module of a library, its load name and a picture. The load name is a link that leads nowhere,
+// as it does while its library is being replaced. The new module has a library and a folder more.
+class Replacing : public Product {
+ protected:
+  Replacing() {
+    WriteCode(libraries_ / "libmod.dylib", "1.0.0");
+    fs::create_symlink("libnone.dylib", libraries_ / "libMOD.dylib");
+    Write(application_ / "Resources/picture", "old");
+    Copy(application_, saved_);
+
+    WriteCode(new_ / "libmod.dylib", "2.0.0");
+    fs::create_symlink("libmod.dylib", new_ / "libMOD.dylib");
+    WriteCode(new_ / "libmore.dylib", "2.0.0");
+    Write(new_ / "Resources/picture", "new");
+    Write(new_ / "Resources/more/picture", "new");
+
+    R2 offer;
+    offer.ParseJsonString(
+        R"({"COMMON":[{"FUNCNAME":"MODE","VER":"1"},{"FUNCNAME":"MOD","VER":"2.0.0"}]})");
+    functions_.SetUpdateFunction(offer);
+    functions_.SetCPL(platform_.get());
+  }
+
+  eFM_Err Install() {
+    return functions_.FunctionAllocateExecute(libraries_.wstring(), L"MOD", false);
+  }
+  void StartAgain() {
+    EXPECT_TRUE(functions_.CheckRollbackModuleBeforeFirstScan());
+    EXPECT_TRUE(functions_.CheckRollbackFWModuleBeforeFirstScan());
+  }
+  Tree Installed() const { return TreeOf(application_); }
+
+  // Cuts `install` off at each file call in turn, after `prepare`.
+  template <class Prepare, class Install>
+  void CutOffEverywhere(Prepare prepare, Install install) {
+    const Tree before = Installed();
+    prepare();
+    install();
+    StartAgain();
+    const Tree after = Installed();
+    ASSERT_NE(before, after);
+    int cuts = 0;
+    for (const char* kind : {"rename", "remove", "mkdir", "write", "open", "read", "close"}) {
+      bool cut = true;
+      for (int step = 1; cut; ++step) {
+        Copy(saved_, application_);
+        prepare();
+        cut = IsCutOff(kind, step, application_, install);
+        StartAgain();
+        const Tree tree = Installed();
+        ASSERT_TRUE(tree == before || tree == after) << kind << " " << step;
+        cuts += cut;
+      }
+    }
+    EXPECT_GT(cuts, 10);
+  }
+
+  const fs::path application_ = libraries_.parent_path();
+  const fs::path saved_ = product_.parent_path() / "saved", new_ = product_.parent_path() / "new";
+  const fs::path staged_ = libraries_ / (std::string("MOD") + kStagingMark);
+  FunctionManager functions_;
+};
+
+TEST_F(Replacing, APowerCutLeavesTheOldModuleOrTheNew) {
+  CutOffEverywhere([&] { Copy(new_, staged_); }, [&] { Install(); });
+}
+
+TEST_F(Replacing, APowerCutLeavesTheOldFlasherOrTheNew) {
+  const Archive archive;
+  WriteCode(archive / "libmod.dylib", "2.0.0");
+  WriteCode(archive / "libflash.dylib", "2.0.0");
+  Write(archive / "firmware.zip", "firmware");
+  const Offer offer = Package("f.zip", archive);
+  CutOffEverywhere([] {},
+                   [&] {
+                     std::wstring package;
+                     functions_.FirmwareDownloadAndUnzipExecute(offer.url, offer.digest, package);
+                   });
+}
+
+// The repair may be cut off, too.
+TEST_F(Replacing, ARepairCanBeRepeated) {
+  const Tree before = Installed();
+  Copy(new_, staged_);
+  int last = 1;
+  while (IsCutOff("rename", last, application_, [&] { Install(); })) {
+    Copy(saved_, application_);
+    Copy(new_, staged_);
+    ++last;
+  }
+  Copy(saved_, application_);
+  Copy(new_, staged_);
+  ASSERT_TRUE(IsCutOff("rename", last - 1, application_, [&] { Install(); }));
+  Copy(application_, saved_);
+  for (const char* kind : {"rename", "remove"}) {
+    bool cut = true;
+    for (int step = 1; cut; ++step) {
+      Copy(saved_, application_);
+      cut = IsCutOff(kind, step, application_, [&] { StartAgain(); });
+      StartAgain();
+      ASSERT_EQ(Installed(), before) << kind << " " << step;
+    }
+  }
+}
+
+// Success is said only of the new module.
+TEST_F(Replacing, AFailedFileCallLeavesTheOldModuleOrTheNew) {
+  const Tree before = Installed();
+  Copy(new_, staged_);
+  ASSERT_EQ(Install(), kDone);
+  StartAgain();
+  const Tree after = Installed();
+  int failures = 0;
+  for (const char* kind : {"rename", "remove", "mkdir", "write", "open", "read"}) {
+    for (int step = 1; step < 12; ++step) {
+      Copy(saved_, application_);
+      Copy(new_, staged_);
+      const bool done =
+          StatusWith(kind, step, "5", application_, [&] { _exit(Install() != kDone); }) == 0;
+      failures += !done;
+      StartAgain();
+      ASSERT_TRUE(Installed() == (done ? after : before)) << kind << " " << step;
+    }
+  }
+  EXPECT_GT(failures, 10);
+}
+
+// What can't be moved back at once is brought back later.
+TEST_F(Replacing, AFailureBringsTheOldFilesBack) {
+  const Tree before = Installed();
+  Write(new_ / "installation.json/file", "can't be put there: that is no folder");
+  Copy(new_, staged_);
+  EXPECT_EQ(Install(), NO_DESTINATION_FOLDER);
+  StartAgain();
+  EXPECT_EQ(Installed(), before);
+
+  int later = 0;
+  for (int step = 1; step < 12; ++step) {
+    Copy(new_, staged_);
+    EXPECT_EQ(StatusWith("rename", step, "5", application_, [&] { EXPECT_NE(Install(), kDone); }),
+              0);
+    fs::remove_all(staged_);
+    if (Installed() == before) continue;
+    ++later;
+    if (later == 1) {
+      StartAgain();
+      EXPECT_EQ(Installed(), before);
+    }
+  }
+  EXPECT_GT(later, 1);
+  fs::remove_all(new_ / "installation.json");
+  Copy(new_, staged_);
+  EXPECT_EQ(Install(), kDone);
+  EXPECT_EQ(ReadWholeFile(application_ / "Resources/picture"), "new");
+}
+
+TEST_F(Replacing, WhatIsCheckedBeforeItMayRun) {
+  const fs::path folder = product_ / "unpacked";
+  const auto passes = [&](const std::string& file, bool executable = false,
+                          const char* link = nullptr) {
+    Copy(new_, folder);
+    if (link) {
+      fs::create_symlink(link, folder / file);
+    } else {
+      Write(folder / file, "unsigned");
+      if (executable) fs::permissions(folder / file, fs::perms::owner_exec, fs::perm_options::add);
+    }
+    return SignCheck(folder);
+  };
+  EXPECT_TRUE(passes("Resources/readme"));
+  EXPECT_TRUE(passes("readme.txt"));
+  EXPECT_TRUE(passes("Resources/link", false, "more/picture"));
+  EXPECT_FALSE(passes("readme"));
+  EXPECT_FALSE(passes("Resources/tool.txt", true));
+  EXPECT_FALSE(passes("Resources/a.PKG"));
+  EXPECT_FALSE(passes("Resources/a.app/Contents/Info.plist"));
+  EXPECT_FALSE(passes("Resources/link", false, "../.."));
+  EXPECT_FALSE(passes("Resources/link", false, "../../nothing"));
+  EXPECT_FALSE(passes("link", false, "/etc/hosts"));
+}
+
+}  // namespace

@@ -1,0 +1,244 @@
+// What the server offers goes its whole way, or is refused and leaves nothing behind.
+
+#include <future>
+
+#include "mac/bundle.h"
+#include "tests/logic/funcman/product.h"
+#include "tests/support/machine.h"
+#include "tests/support/server.h"
+
+namespace {
+
+constexpr char kModuleOffer[] = R"({"COMMON":[{"FUNCNAME":"PB","VER":"99.0.0"}]})";
+
+class Roads : public Product {
+ protected:
+  bool IsOffered(IVM& versions) {
+    IVM::AddFeatsForSSD common;
+    versions.GetBasicSpecific(common);
+    return common.feats.at(0).updateAvail;
+  }
+};
+
+TEST_F(Roads, ModuleIsInstalledAndNoLongerOffered) {
+  fs::copy_file(fs::canonical(libraries_ / "libPBF.dylib"), libraries_ / "copy");
+  fs::rename(libraries_ / "copy", libraries_ / "libPBF.dylib");
+  server_.answer = [](const std::string&) { return kModuleOffer; };
+  const Owned<IVM> versions = Versions();
+  versions->SendT2AndParseData();
+  ASSERT_TRUE(IsOffered(*versions));
+
+  const size_t before = TreeOf(libraries_).size();
+  const Offer offer = Package("PB", {{"version", "99.0.0"}});
+  ASSERT_EQ(versions->DownloadFeatureFromServer(offer.url.c_str(), offer.digest.c_str()), 1);
+  ASSERT_EQ(versions->ChangeFeatureFile(true, false), 1);
+  EXPECT_EQ(mac::CodeVersion(libraries_ / "libPBF.dylib"), "99.0.0");
+  EXPECT_EQ(TreeOf(libraries_).size(), before);
+  versions->SetUpdateStatusComplete();
+  EXPECT_FALSE(IsOffered(*versions));
+
+  versions->SetTalveronVersionLocal();
+  versions->SendT2AndParseData();
+  EXPECT_FALSE(IsOffered(*versions));
+}
+
+TEST_F(Roads, BadModulesAreRefused) {
+  server_.answer = [](const std::string&) { return kModuleOffer; };
+  const Owned<IVM> versions = Versions();
+  versions->SendT2AndParseData();
+  const auto code = [&](const Offer& offer) {
+    if (versions->DownloadFeatureFromServer(offer.url.c_str(), offer.digest.c_str()) == 1) {
+      EXPECT_EQ(versions->ChangeFeatureFile(true, false), 2);
+    }
+    return versions->GetDetailErrorCode();
+  };
+  const auto before = TreeOf(libraries_);
+  const struct {
+    const char* flaw;
+    int code;
+  } kFlaws[] = {{"digest", 5},   {"archive", 7}, {"path", 7},    {"link", 9},
+                {"unsigned", 9}, {"foreign", 9}, {"changed", 9}, {"version", 23}};
+  for (const auto& [flaw, expected] : kFlaws) {
+    EXPECT_EQ(code(Package("PB", {{"version", "99.0.0"}, {"bad", flaw}})), expected) << flaw;
+    EXPECT_EQ(TreeOf(libraries_), before) << flaw;
+  }
+
+  const Archive nested, empty;
+  Write(nested / "Resources/bin/libx.DYLIB", "unsigned");
+  EXPECT_EQ(code(Package("PB.zip", nested)), 9);
+  fs::create_directories(empty / "Resources/bin/file");
+  EXPECT_EQ(code(Package("PB.zip", empty)), 15);
+  EXPECT_EQ(TreeOf(libraries_), before);
+}
+
+TEST_F(Roads, AFailedDownloadIsTriedSevenTimes) {
+  const Owned<IVM> versions = Versions();
+  std::wstring folder, image;
+  EXPECT_EQ(versions->DownloadFeatureFromServer(L"http://server/none.zip", ""), 2);
+  EXPECT_EQ(Tries(), 7u);
+  EXPECT_EQ(versions->GetDetailErrorCode(), 4);
+  EXPECT_EQ(versions->DownloadFirmwareFromServer(L"http://server/none.zip", ""), L"");
+  EXPECT_EQ(Tries(), 7u);
+  EXPECT_EQ(versions->DownloadPortableImageFromServer(L"http://server/none.zip", "", folder, image),
+            2);
+  EXPECT_EQ(Tries(), 7u);
+  for (const wchar_t* url : {L"http://server/", L"http://server/..", L""}) {
+    EXPECT_EQ(versions->DownloadFeatureFromServer(url, ""), 2);
+    EXPECT_EQ(versions->DownloadFirmwareFromServer(url, ""), L"");
+    EXPECT_EQ(versions->DownloadPortableImageFromServer(url, "", folder, image), 2);
+  }
+  EXPECT_EQ(Tries(), 0u);
+}
+
+// With the maker's own download program and server.
+TEST_F(Roads, UpdatesComeOverTheNetwork) {
+  fs::remove(libraries_ / "filefetcher");
+  for (const char* name : {"filefetcher", "Tools"})
+    fs::create_symlink(built_ / name, libraries_ / name);
+  const Servers servers;
+  server_.answer = [](const std::string&) { return kModuleOffer; };
+  const Owned<IVM> versions = Versions();
+  versions->SendT2AndParseData();
+
+  const Offer module = OfferOf(MakePackage(servers.catalogue, "PB", {{"version", "99.0.0"}}));
+  ASSERT_EQ(versions->DownloadFeatureFromServer(module.url.c_str(), module.digest.c_str()), 1);
+  EXPECT_EQ(versions->ChangeFeatureFile(true, false), 1);
+  const Offer firmware = OfferOf(MakePackage(
+      servers.catalogue, "FWUP", {{"model", "Orvenda SSD 901"}, {"flasher", "recordflash"}}));
+  EXPECT_NE(versions->DownloadFirmwareFromServer(firmware.url.c_str(), firmware.digest), L"");
+  EXPECT_EQ(control::Records("fetch").size(), 2u);
+}
+
+// Also one that comes while the last try succeeds.
+TEST_F(Roads, AStopIsForOneDownload) {
+  const Owned<IVM> versions = Versions();
+  const Offer offer = Package("PB", {{"version", "99.0.0"}});
+  std::wstring folder, image;
+  const auto download = [&] {
+    return versions->DownloadPortableImageFromServer(offer.url.c_str(), offer.digest, folder,
+                                                     image);
+  };
+  versions->SetDownloadRetryFlag(false);
+  EXPECT_EQ(download(), 2);
+  EXPECT_EQ(versions->GetDetailErrorCode(), 5);
+  EXPECT_EQ(Tries(), 0u);
+
+  Write(hold_, "");
+  auto running = std::async(std::launch::async, download);
+  while (!fs::exists(tries_)) std::this_thread::yield();
+  versions->SetDownloadRetryFlag(false);
+  fs::remove(hold_);
+  EXPECT_EQ(running.get(), 1);
+  EXPECT_EQ(download(), 1);
+  EXPECT_EQ(versions->ValidateZipFile(image.c_str(), offer.digest), 1);
+  EXPECT_EQ(versions->ValidateZipFile(image.c_str(), ""), 2);
+}
+
+TEST_F(Roads, FirmwareComesWithItsFlasher) {
+  const Owned<IVM> versions = Versions();
+  const auto download = [&](const Offer& offer) {
+    return fs::path(versions->DownloadFirmwareFromServer(offer.url.c_str(), offer.digest));
+  };
+  const PackageOptions options = {{"model", "Orvenda SSD 901"}, {"flasher", "recordflash"}};
+  const fs::path package = download(Package("FWUP", options));
+  EXPECT_TRUE(fs::is_regular_file(package));
+  EXPECT_FALSE(fs::is_symlink(libraries_ / "librecordflash.dylib")) << "is the old one";
+
+  const auto before = TreeOf(libraries_);
+  PackageOptions foreign = options;
+  foreign["bad"] = "foreign";
+  EXPECT_EQ(download(Package("FWUP", foreign)), "");
+  EXPECT_EQ(versions->GetDetailErrorCode(), 9);
+  const Archive without, same;
+  WriteCode(without / "libnew.dylib", "1.0.0");
+  EXPECT_EQ(download(Package("a.zip", without)), "") << "without a package";
+  EXPECT_EQ(versions->GetDetailErrorCode(), 15);
+  EXPECT_FALSE(fs::exists(package.parent_path()));
+  EXPECT_EQ(TreeOf(libraries_), before);
+
+  Write(same / "a.zip", "firmware");
+  EXPECT_EQ(ReadWholeFile(download(Package("a.zip", same))), "firmware");
+}
+
+class Application : public Roads {
+ protected:
+  Application() {
+    server_.answer = [this](const std::string& request) -> std::string {
+      if (Parsed(request)["MSG"] != "U1")
+        return R"({"COMMON":[{"FUNCNAME":"INSTALLER","VER":"99.0.0"}]})";
+      Json::Value answer;
+      answer["MSG"] = "V1";
+      answer["UPDATERES"].append(offer_);
+      return JsonText(answer);
+    };
+    versions_->SendT2AndParseData();
+  }
+
+  void Offer(const PackageOptions& options) {
+    offer_ = MakePackage(catalogue_, "INSTALLER", options);
+    offer_["AVAIL"] = 0;
+  }
+  // The operation that fails, from 1 on, and its result; {0, 0} when the installer runs.
+  std::pair<int, int> Update() {
+    int step = 0;
+    for (const auto operation :
+         {&IVM::GetV1FromServer, &IVM::DownloadTalveronFromServer, &IVM::TalveronValidateHash,
+          &IVM::TalveronUnZip, &IVM::ExecuteTalveronInstaller}) {
+      ++step;
+      const int result = (versions_.get()->*operation)();
+      if (result != 1) return {step, result};
+    }
+    return {0, 0};
+  }
+
+  const Owned<IVM> versions_ = Versions();
+  const fs::path folder_ = product_ / "Site Link";
+  Json::Value offer_;
+};
+
+TEST_F(Application, InstallerIsOpened) {
+  const PackageOptions options = {{"version", "99.0.0"}};
+  Write(folder_ / ".DS_Store", "left by others");
+  Offer(options);
+  EXPECT_EQ(Update(), std::pair(0, 0));
+  const auto opened = control::Records("open");
+  ASSERT_EQ(opened.size(), 1u);
+  EXPECT_EQ(opened[0]["path"].asString(), folder_ / "Orvenda_Talveron_Installer.pkg");
+  EXPECT_EQ(Reports(), std::vector({400}));
+
+  const struct {
+    const char* flaw;
+    std::pair<int, int> result;
+  } kFlaws[] = {{"digest", {3, 8}}, {"archive", {4, 9}}, {"link", {4, 9}}, {"unsigned", {4, 9}}};
+  for (const auto& [flaw, result] : kFlaws) {
+    PackageOptions bad = options;
+    bad["bad"] = flaw;
+    Offer(bad);
+    EXPECT_EQ(Update(), result) << flaw;
+    EXPECT_TRUE(fs::is_empty(folder_)) << flaw;
+  }
+  offer_["AVAIL"] = 1;
+  EXPECT_EQ(Update(), std::pair(1, 6));
+  EXPECT_EQ(Reports().size(), 1u);
+}
+
+TEST_F(Application, InstallerIsCheckedAgainWhenItIsOpened) {
+  Offer({{"version", "99.0.0"}});
+  for (const auto operation : {&IVM::GetV1FromServer, &IVM::DownloadTalveronFromServer,
+                               &IVM::TalveronValidateHash, &IVM::TalveronUnZip})
+    ASSERT_EQ((versions_.get()->*operation)(), 1);
+  Write(folder_ / "Orvenda_Talveron_Installer.pkg", "another's");
+  EXPECT_EQ(versions_->ExecuteTalveronInstaller(), 2);
+  EXPECT_EQ(versions_->ExecuteTalveronInstaller(), 2);
+  EXPECT_TRUE(control::Records("open").empty());
+  EXPECT_EQ(Reports(), std::vector({409, 425}));
+}
+
+TEST_F(Application, FailedDownloadIsReported) {
+  Offer({{"version", "99.0.0"}});
+  fs::remove_all(catalogue_);
+  EXPECT_EQ(Update(), std::pair(2, 2));
+  EXPECT_EQ(Reports(), std::vector({404}));
+}
+
+}  // namespace

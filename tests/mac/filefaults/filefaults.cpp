@@ -1,0 +1,111 @@
+// Each kind of file call fails or ends the process, whichever library makes it, and only below the
+// folder that is named.
+
+#include "mac/filefaults/filefaults.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+
+#include "Dev/Foun/whole_file.h"
+#include "mac/process.h"
+#include "tests/support/file_faults.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string Written(const fs::path& file) {
+  std::ifstream in(file);
+  std::string line;
+  std::getline(in, line);
+  return line;
+}
+
+class FileFaults : public testing::Test {
+ protected:
+  FileFaults() {
+    std::string name = "/tmp/file-faults-XXXXXX";
+    folder_ = mkdtemp(name.data());
+    std::ofstream(folder_ / "old") << "old";
+  }
+  ~FileFaults() override { fs::remove_all(folder_); }
+
+  fs::path folder_;
+};
+
+}  // namespace
+
+TEST_F(FileFaults, EveryKindFails) {
+  const fs::path old = folder_ / "old", other = folder_ / "new";
+  std::error_code error;
+  const struct {
+    const char* kind;
+    std::function<bool()> done;
+  } cases[] = {
+      {"open", [&] { return std::ofstream(other).is_open(); }},
+      {"open", [&] { return open(old.c_str(), O_RDONLY) >= 0; }},
+      {"open", [&] { return fs::directory_iterator(folder_, error) != fs::directory_iterator(); }},
+      {"read", [&] { return Written(old) == "old"; }},
+      {"write", [&] { return bool(std::ofstream(other) << "new" << std::flush); }},
+      {"write", [&] { return fs::copy_file(old, other, error); }},
+      {"write", [&] { return fs::resize_file(old, 1, error), !error; }},
+      {"close",
+       [&] {
+         std::ofstream file(other);
+         return file.close(), bool(file);
+       }},
+      {"rename", [&] { return fs::rename(old, other, error), !error; }},
+      {"remove", [&] { return fs::remove(old, error); }},
+      {"remove", [&] { return fs::remove_all(old, error), !error; }},
+      {"mkdir", [&] { return fs::create_directory(other, error); }},
+      {"mkdir", [&] { return fs::create_symlink("old", other, error), !error; }},
+      {"write", [&] { return ReplaceFile(old, "new"); }},
+  };
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    SCOPED_TRACE("case " + std::to_string(i) + ", " + cases[i].kind);
+    EXPECT_EQ(StatusWith(cases[i].kind, 1, "5", folder_, [&] { EXPECT_FALSE(cases[i].done()); }),
+              0);
+    EXPECT_EQ(Written(old), "old");
+    fs::remove(other);
+    EXPECT_TRUE(IsCutOff(cases[i].kind, 1, folder_, cases[i].done));
+    fs::remove(other);
+    EXPECT_EQ(
+        StatusWith(cases[i].kind, 1, "5", "/tmp/elsewhere", [&] { EXPECT_TRUE(cases[i].done()); }),
+        0);
+    fs::remove(other);
+    std::ofstream(old) << "old";
+  }
+}
+
+TEST_F(FileFaults, APowerCutAtEveryStepInTurn) {
+  fs::create_directory_symlink(folder_, folder_ / "link");  // another way to the same files
+  const auto work = [&] {
+    for (const char* name : {"1", "2", "3"}) fs::create_directory(folder_ / "link" / name);
+  };
+  int step = 1;
+  while (IsCutOff("mkdir", step, folder_, work)) {
+    EXPECT_EQ(fs::exists(folder_ / "2"), step > 2);
+    ++step;
+  }
+  EXPECT_EQ(step, 4);
+}
+
+TEST_F(FileFaults, PreloadedIntoAProgram) {
+  mac::NSTask task;
+  task.launchPath = "/bin/sh";
+  task.arguments = {"-c", "echo 1 >" + (folder_ / "1").string() + "; echo 2 >" +
+                              (folder_ / "2").string() + "; awk 'BEGIN { print 3 >\"" +
+                              (folder_ / "3").string() + "\" }'"};
+  task.environment = {{"LD_PRELOAD", FILE_FAULTS},
+                      {"MAC_FILE_FAULT", "open:2:28:" + folder_.string()}};
+  task.captureError = true;
+  ASSERT_TRUE(task.launch());
+  task.waitUntilExit();
+  EXPECT_TRUE(fs::exists(folder_ / "1"));
+  EXPECT_FALSE(fs::exists(folder_ / "2"));
+  EXPECT_TRUE(fs::exists(folder_ / "3")) << "what it starts is spared";
+}

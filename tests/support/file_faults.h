@@ -1,0 +1,35 @@
+// File calls that fail or end the process, for test programs that use `filefaults`.
+//
+// A power cut at every step in turn:
+//
+//   int step = 1;
+//   while (IsCutOff("rename", step, folder, [&] { Install(); })) {
+//     EXPECT_TRUE(IsWhole(folder)) << "cut off at step " << step++;
+//   }
+//   EXPECT_GT(step, 1);
+#pragma once
+
+#include <string>
+
+#include "mac/filefaults/filefaults.h"
+#include "tests/support/child_process.h"
+
+// Runs `work` in a child process, whose file call of this kind and number (from 1 on) below the
+// folder does `what` (mac/filefaults/filefaults.h). Gives the child's status.
+template <class Work>
+int StatusWith(const std::string& kind, int number, const std::string& what,
+               const std::string& folder, Work work) {
+  return StatusOf(Child([&] {
+    SetFileFault((kind + ":" + std::to_string(number) + ":" + what + ":" + folder).c_str());
+    work();
+  }));
+}
+
+// Whether the work was cut off at that call. False: it came to its end without so many calls.
+template <class Work>
+bool IsCutOff(const std::string& kind, int number, const std::string& folder, Work work) {
+  const int status = StatusWith(kind, number, "kill", folder, work);
+  if (WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL) return true;
+  EXPECT_EQ(status, 0) << "at its end without a fault";
+  return false;
+}
