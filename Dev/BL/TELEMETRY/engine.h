@@ -22,8 +22,8 @@
 class FIT {
  public:
   virtual ~FIT() = default;
-  // Ends the scheduler's thread and whatever the engine waits for, and frees the engine. Never from
-  // one of the collector's callbacks.
+  // Ends the scheduler's thread and frees the engine, once no other thread is in it. Never from one
+  // of the collector's callbacks.
   virtual void Release() = 0;
 
   // Starts the scheduler, which checks now, and then at its times of day, whether the weekly report
@@ -72,6 +72,10 @@ class FIT {
   // Holds a weekly report back, for two minutes at most.
   virtual void PauseTelemetryCollection() = 0;
   virtual void ResumeTelemetryCollection() = 0;
+
+  // Ends whatever the engine waits for, for good: what is being sent, and all that is asked later,
+  // fails soon.
+  virtual void Stop() = 0;
 };
 
 // The export of the library TELEMETRY: 1, and a new engine; else 2.
