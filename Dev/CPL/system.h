@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -21,6 +22,9 @@ struct CPLProcessInfo {
   std::wstring arguments;
   std::wstring caption;  // not read on this platform
   std::vector<std::wstring> argumentList;
+
+  // As soon as it is set, the time is over. Null: nobody stops the program.
+  const std::atomic<bool>* stop = nullptr;
 };
 
 class ICPLSystem {

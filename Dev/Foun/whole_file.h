@@ -31,6 +31,9 @@ class Replacement {
   bool Write(std::string_view piece);
   bool Finish();  // once, at the end
 
+  // Where the content lies until then. Another program may write it there.
+  const std::string& path() const { return beside_; }
+
  private:
   const ghc::filesystem::path file_;
   std::string beside_;

@@ -87,7 +87,7 @@ Context TrustingTheProduct() {
   if (!context) return context;
   SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
   Dl_info library{};
-  dladdr(reinterpret_cast<void*>(&ResolveHost), &library);
+  dladdr(reinterpret_cast<void*>(&SCNetworkInterfaceCopyAll), &library);
   std::error_code ignored;
   std::filesystem::path folder = std::filesystem::path(library.dli_fname).parent_path();
   for (const auto& file : std::filesystem::directory_iterator(folder, ignored)) {

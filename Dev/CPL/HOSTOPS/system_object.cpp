@@ -35,18 +35,36 @@ mac::NSTask TaskFor(const CPLProcessInfo& process) {
   return task;
 }
 
-// Waits as long as the request says, and notes there what is left. False: still running.
-bool WaitForEnd(mac::NSTask& task, uint64_t& waitSeconds) {
-  using std::chrono::seconds;
-  if (waitSeconds == CPLProcessInfo::kNoLimit ||
-      waitSeconds == std::numeric_limits<uint64_t>::max())
-    return task.waitUntilExit();
-
+// None for a process that may take as long as it wants.
+std::optional<std::chrono::seconds> LimitOf(const CPLProcessInfo& process) {
   constexpr uint64_t kLongest = 100ull * 365 * 24 * 3600;  // beyond it the clock would overflow
+  if (process.waitSeconds == CPLProcessInfo::kNoLimit ||
+      process.waitSeconds == std::numeric_limits<uint64_t>::max())
+    return {};
+  return std::chrono::seconds(std::min(process.waitSeconds, kLongest));
+}
+
+// False: still running when the time was over.
+bool EndsInTime(mac::NSTask& task, std::optional<std::chrono::seconds> limit,
+                const std::atomic<bool>* stop) {
+  using namespace std::chrono_literals;
+  if (stop == nullptr) return task.waitUntilExit(limit);
+  const mac::Deadline end(limit ? *limit : std::chrono::milliseconds::max(), 2s);
+  while (!task.waitUntilExit(1s)) {
+    if (*stop || end.Left() == 0s) return false;
+  }
+  return true;
+}
+
+// Waits as long as the request says, and notes there what is left. False: still running.
+bool WaitForEnd(mac::NSTask& task, CPLProcessInfo& process) {
+  const auto limit = LimitOf(process);
   const auto start = mac::Uptime();
-  const bool ended = task.waitUntilExit(seconds(std::min(waitSeconds, kLongest)));
-  const auto waited = std::chrono::duration_cast<seconds>(mac::Uptime() - start);
-  waitSeconds -= std::min<uint64_t>(waitSeconds, ended ? waited.count() : waitSeconds);
+  const bool ended = EndsInTime(task, limit, process.stop);
+  if (!limit) return ended;
+  const auto waited = std::chrono::duration_cast<std::chrono::seconds>(mac::Uptime() - start);
+  process.waitSeconds -=
+      std::min<uint64_t>(process.waitSeconds, ended ? waited.count() : process.waitSeconds);
   return ended;
 }
 
@@ -61,7 +79,7 @@ bool TellFinder(const char* request) {
 bool CPLSystemImplMac::ExecuteProcess(CPLProcessInfo& process, std::string* output) {
   mac::NSTask task = TaskFor(process);
   if (!task.launch()) return false;
-  if (!WaitForEnd(task, process.waitSeconds)) {
+  if (!WaitForEnd(task, process)) {
     task.endGroup();  // it would go on writing into folders that the caller is about to delete
     process.exitStatus = SIGKILL;
     return false;

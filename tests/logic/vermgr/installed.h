@@ -11,34 +11,15 @@
 #include <vector>
 
 #include "Dev/BL/VERMGR/manager.h"
-#include "Dev/Foun/filesystem.h"
-#include "Dev/Foun/host.h"
 #include "Dev/Foun/json.h"
 #include "mac/control/control.h"
-#include "mac/host.h"
+#include "tests/support/installed_product.h"
 
 namespace fs = ghc::filesystem;
 
-// Settings and stored files belong to this installation alone. The libraries are those of the
-// build.
-class Installed {
- public:
-  Installed() {
-    using OSAL::SystemUtilsImplMac;
-    const fs::path built =
-        SystemUtilsImplMac::MakeNativePath(SystemUtilsImplMac::GetCurrentExeDir());
-    fs::create_directories(libraries / "Tests/vermgr/bin");
-    for (const char* name : {"libLogger.dylib", "libFILECRYPT.dylib"})
-      fs::create_symlink(built / name, libraries / name);
-    fs::copy_file(built / "installation.json", settings);
-    setenv("MAC_EXECUTABLE", (libraries / "Tests/vermgr/bin/test").c_str(), 1);
-  }
+struct Installed : private mac::control::TestMachine, InstalledProduct {
+  Installed() : InstalledProduct({"libFILECRYPT.dylib"}) {}
 
-  const mac::control::TestMachine machine;
-  const fs::path product = fs::path(*mac::UserDirectory(mac::Directory::kApplicationSupport)) /
-                           "Orvenda/Orvenda Talveron";
-  const fs::path libraries = product / "OrvendaTalveron.app/Contents/Service";
-  const fs::path settings = libraries / "installation.json";
   const fs::path configuration = product / "Config/TLCG", genuineDrives = product / "Config/TSACG";
 };
 

@@ -10,7 +10,7 @@
 #include "mac/drives/firmware.h"
 #include "mac/network.h"
 #include "mac/process.h"
-#include "tests/mac/host/listener.h"
+#include "tests/support/listener.h"
 
 TEST(Host, NumbersAreReadWithTheirOwnWidth) {
   mac::control::TestMachine machine;

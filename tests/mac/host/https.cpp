@@ -12,7 +12,7 @@
 #include "mac/network.h"
 #include "mac/process.h"
 #include "mac/process/spawn.h"
-#include "tests/mac/host/listener.h"
+#include "tests/support/listener.h"
 
 namespace {
 

@@ -3,8 +3,10 @@
 #pragma once
 
 #include <arpa/inet.h>
+#include <poll.h>
 #include <sys/socket.h>
 
+#include <chrono>
 #include <string>
 
 #include "mac/machine/files.h"
@@ -17,11 +19,16 @@ class Listener {
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t length = sizeof address;
     bind(socket_.Number(), reinterpret_cast<sockaddr*>(&address), length);
-    listen(socket_.Number(), 1);
+    listen(socket_.Number(), 16);
     getsockname(socket_.Number(), reinterpret_cast<sockaddr*>(&address), &length);
     port = std::to_string(ntohs(address.sin_port));
   }
 
+  // False: nobody has come.
+  bool Await(std::chrono::milliseconds limit) const {
+    pollfd one{socket_.Number(), POLLIN, 0};
+    return poll(&one, 1, static_cast<int>(limit.count())) == 1;
+  }
   mac::machine::Descriptor Accept() const {
     return mac::machine::Descriptor(accept(socket_.Number(), nullptr, nullptr));
   }

@@ -1,0 +1,146 @@
+#include "Dev/BL/SRVCOMM/revocation.h"
+
+#include <algorithm>
+#include <ctime>
+#include <string_view>
+
+#include "Dev/CPL/system.h"
+#include "Dev/Foun/host.h"
+#include "Dev/Foun/logger.h"
+#include "Dev/Foun/texts.h"
+#include "Dev/Foun/whole_file.h"
+#include "mac/clock.h"
+
+using OSAL::SystemUtilsImplMac;
+using tp_strutils::UTF8ToWide;
+
+namespace {
+
+constexpr std::string_view kFileEnd = ".crl";
+
+// The file for the list at this address, which a server has named: "orvenda.crl". Empty for an
+// address that isn't of the web, and for a name that could lead anywhere else.
+std::string FileNameFor(const std::string& url) {
+  const std::string lower = tp_strutils::LowerCase(url);
+  if (lower.rfind("http://", 0) != 0 && lower.rfind("https://", 0) != 0) return "";
+  if (std::any_of(url.begin(), url.end(), [](char c) { return c <= ' ' || c > '~'; })) return "";
+
+  std::string name = url.substr(url.rfind('/') + 1);
+  const size_t odd =
+      tp_strutils::LowerCase(name).find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789.-_");
+  if (name.empty() || odd != name.npos) return "";
+  const size_t end = name.rfind(kFileEnd);
+  if (end == name.npos || end + kFileEnd.size() != name.size()) name += kFileEnd;
+  return name;
+}
+
+bool IsInDate(const X509_CRL& list) {
+  std::time_t now = std::chrono::system_clock::to_time_t(mac::Now());
+  const ASN1_TIME* next = X509_CRL_get0_nextUpdate(&list);
+  return next != nullptr && X509_cmp_time(next, &now) > 0;
+}
+
+}  // namespace
+
+RevocationCheck::RevocationCheck(const TlsUse& use, const ICPLManager* platform,
+                                 const Waiting& waiting, const X509& server, const X509& issuer)
+    : use_(use), platform_(platform), waiting_(waiting), server_(server), issuer_(issuer) {}
+
+int RevocationCheck::Run() const {
+  const ASN1_INTEGER* serialNumber = X509_get0_serialNumber(&server_);
+  const std::vector<Source> sources = Sources();
+  if (sources.empty() && X509_get_ext_by_NID(&server_, NID_crl_distribution_points, -1) >= 0) {
+    use_.Log("_CheckRevocation", "Failed to get crl information");
+    return eSSL_ERR_CRL;
+  }
+  for (const Source& source : sources) {
+    RevocationList list = Kept(source.file);
+    if (!list) list = Fetched(source);
+    if (!list) return eSSL_ERR_CRL;
+    X509_REVOKED* entry = nullptr;
+    if (X509_CRL_get0_by_serial(list.get(), &entry, serialNumber) != 0) return eSSL_ERR_REVOKED;
+  }
+  return eSSL_OK;
+}
+
+std::vector<RevocationCheck::Source> RevocationCheck::Sources() const {
+  std::vector<Source> sources;
+  const DistributionPoints points(static_cast<CRL_DIST_POINTS*>(
+      X509_get_ext_d2i(&server_, NID_crl_distribution_points, nullptr, nullptr)));
+  const std::string folder = tp_strutils::WideToUTF8(SystemUtilsImplMac::GetSVCRunningDir());
+  for (int i = 0; i < sk_DIST_POINT_num(points.get()); ++i) {
+    const DIST_POINT_NAME* point = sk_DIST_POINT_value(points.get(), i)->distpoint;
+    if (point == nullptr || point->type != 0) continue;  // relative to the issuer: no address
+    for (int j = 0; j < sk_GENERAL_NAME_num(point->name.fullname); ++j) {
+      const GENERAL_NAME* name = sk_GENERAL_NAME_value(point->name.fullname, j);
+      if (name->type != GEN_URI) continue;
+      const ASN1_IA5STRING* text = name->d.uniformResourceIdentifier;
+      const std::string url(reinterpret_cast<const char*>(ASN1_STRING_get0_data(text)),
+                            static_cast<size_t>(ASN1_STRING_length(text)));
+      const std::string file = FileNameFor(url);
+      if (!file.empty()) sources.push_back({url, folder + file});
+    }
+  }
+  return sources;
+}
+
+// The list in this file. None unless it is one, signed by the issuer of the server's certificate.
+RevocationList RevocationCheck::_GetCrlObj(const std::string& file) const {
+  const auto bytes = ReadWholeFile(file);
+  if (!bytes) {
+    use_.Log("_GetCrlObj", "Failed to read CRL, path: " + file);
+    return nullptr;
+  }
+  const auto* data = reinterpret_cast<const unsigned char*>(bytes->data());
+  RevocationList list(d2i_X509_CRL(nullptr, &data, static_cast<long>(bytes->size())));
+  if (list && X509_CRL_verify(list.get(), X509_get0_pubkey(&issuer_)) == 1) return list;
+  use_.Log("_CheckCrlValidation", "CRL is not valid, path: " + file);
+  return nullptr;
+}
+
+RevocationList RevocationCheck::Kept(const std::string& file) const {
+  std::error_code ignored;
+  if (!ghc::filesystem::exists(file, ignored)) {
+    if (use_.briefRecords)
+      TP_LOG_AS("_CheckCrlValidation", use_.module, Info, L"CRL file is not exists: " << file);
+    else
+      use_.Log("_CheckCrlValidation", "Failed to open the crl file, path: " + file);
+    return nullptr;
+  }
+  RevocationList list = _GetCrlObj(file);
+  return list && IsInDate(*list) ? std::move(list) : nullptr;
+}
+
+// The old file stays until the new list has proved to be good. What has just been fetched is used
+// even if it has run out.
+RevocationList RevocationCheck::Fetched(const Source& source) const {
+  Replacement file(source.file);
+  if (!file || !_DownloadCertRevocationList(source.url, file.path())) {
+    use_.Log("_CheckRevocation", "Failed to download cert revocation list, URL: " + source.url);
+    return nullptr;
+  }
+  RevocationList list = _GetCrlObj(file.path());
+  if (list)
+    file.Finish();
+  else
+    use_.Log("_IsRevoked", "Failed to get crl information");
+  return list;
+}
+
+bool RevocationCheck::_DownloadCertRevocationList(const std::string& url,
+                                                  const std::string& file) const {
+  const auto system = platform_ != nullptr ? Make<ICPLSystem>(*platform_) : nullptr;
+  if (!system) {
+    use_.Log(__func__, "Failed to create CPL object");
+    return false;
+  }
+  CPLProcessInfo fetcher;
+  fetcher.program = SystemUtilsImplMac::GetCurrentExeDir() + L"/filefetcher";
+  fetcher.argumentList = {UTF8ToWide(url), UTF8ToWide(file),
+                          std::to_wstring(SystemUtilsImplMac::GetCurrentProcessID())};
+  fetcher.waitSeconds = std::chrono::ceil<std::chrono::seconds>(waiting_.Left()).count();
+  fetcher.stop = use_.stop;
+  if (system->ExecuteProcessAsUser(fetcher)) return true;
+  use_.Log(__func__, "Failed to execute process");
+  return false;
+}
