@@ -3,7 +3,6 @@
 
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
@@ -22,10 +21,19 @@ class SCHE {
   SCHE& operator=(const SCHE&) = delete;
 
   // Starts the thread that asks `notify`, which must live until `DeInit`. One that runs is ended
-  // first, after the question that it has just asked.
+  // first. Both wait for an answer that the thread has asked for, so neither is called from there.
   void Init(ISchedulerNotify* notify);
-  void DeInit();  // returns when the thread has ended
+  void DeInit();
 
-  // The host's clock was changed: the next time of day is worked out anew. Nothing is asked.
+  // The host's clock was changed: the next time of day is worked out anew. Nothing is asked. Any
+  // thread may call.
   void SetTimeChangeEvent();
+
+ private:
+  void ScheduleHandler(ISchedulerNotify& notify);
+
+  std::thread thread_;
+  std::mutex mutex_;  // of the flags
+  std::condition_variable changed_;
+  bool timeHasChanged_ = false, isStopped_ = false;
 };
