@@ -179,6 +179,10 @@ bool TelemetryEngine::Send(const std::string& report, REPO::FIT_REPORT_TYPE type
   ReportPoster server(&waits_.IsStopped());
   server.SetHOSTOPS(platform_);
   if (server.SendReport(report, type)) return true;
-  TP_LOG(kModule, Failure, L"Fail to send report");
+  if (type == REPO::kSmart || type == REPO::kTelemetry) {
+    TP_LOG(kModule, Caught, L"exception");
+  } else {
+    TP_LOG(kModule, Failure, L"Fail to send report");
+  }
   return false;
 }

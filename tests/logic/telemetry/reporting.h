@@ -29,7 +29,7 @@ struct Lent : IDIMHolder {
 
 struct Installed : InstalledProduct {
   Installed()
-      : InstalledProduct({"libTELEMETRY.dylib", "libMODELLIST.dylib", "filefetcher",
+      : InstalledProduct({"libTELEMETRY.dylib", "libMODELLIST.dylib", "filefetcher", "dmidecode",
                           "orvenda-ca-1.crt", "orvenda-ca-2.crt", "orvenda-ca-3.crt"}) {}
 
   std::string Read(const char* name) const { return ReadWholeFile(product / name).value_or("-"); }
