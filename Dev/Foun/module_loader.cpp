@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "Dev/Foun/texts.h"
 #include "mac/host.h"
 
 namespace OSAL {
@@ -43,13 +44,6 @@ void* Open(std::string name, int mode) {
   return GetLibraryPath(name) ? dlopen(name.c_str(), mode) : nullptr;
 }
 
-// Load names are plain ASCII: each character is one byte.
-std::string Narrow(const wchar_t* name) {
-  std::string narrow;
-  for (; *name; ++name) narrow += static_cast<char>(*name);
-  return narrow;
-}
-
 }  // namespace
 
 void* LibraryUtilsImplMac::LoadModuleLibrary(const char* name) {
@@ -59,7 +53,7 @@ void* LibraryUtilsImplMac::LoadModuleLibrary(const char* name) {
 void* LibraryUtilsImplMac::LoadModuleLibrary(const wchar_t* name) {
   if (!name) return nullptr;
   dlerror();
-  void* module = Open(Narrow(name), RTLD_LAZY);
+  void* module = Open(tp_strutils::WideToUTF8(name), RTLD_LAZY);
   if (!module) {
     const char* reason = dlerror();
     mac::NSLog(std::string("Failed to load dylib, error: ") + (reason ? reason : "bad name"));
@@ -74,7 +68,7 @@ void* LibraryUtilsImplMac::GetModuleLibraryHandle(const char* name) {
 }
 
 void* LibraryUtilsImplMac::GetModuleLibraryHandle(const wchar_t* name) {
-  return name ? GetModuleLibraryHandle(Narrow(name).c_str()) : nullptr;
+  return name ? GetModuleLibraryHandle(tp_strutils::WideToUTF8(name).c_str()) : nullptr;
 }
 
 // Here a null handle would stand for the whole process, or crash the loader.

@@ -33,42 +33,71 @@ bool Fits(const Value& description, const Value& match) {
 
 using Callback = std::function<void(const DADiskRef&)>;
 
+// What somebody wants to hear. `seen` is the picture when it began: entry ids only grow, so a disk
+// that appears is new to it when its id is higher than all ids then, and it hears of the end of
+// those that were there or came later.
+struct Registration {
+  bool appearing;
+  Value match;
+  Callback callback;
+  disks::PicturePtr seen;
+
+  bool Wants(const News& event) const {
+    if (event.kind != (appearing ? "appear" : "disappear")) return false;
+    const std::uint64_t entry = event.data["entry"].asUInt();
+    const bool later = entry > seen->lastId;
+    return (later || (!appearing && seen->ById(entry))) && Fits(event.data["description"], match);
+  }
+};
+
 // What callbacks hold on to: it may outlive its session for as long as one of them runs.
+//
+// All registrations live on one stream of events. If each had its own, a disk that comes and goes
+// in one moment would be gone first for some.
 class Session : public std::enable_shared_from_this<Session> {
  public:
-  void Register(const char* kind, const Value& match, Callback callback);
-  void Schedule(const CFRunLoopRef& loop) { CFRunLoopAddSource(loop, Source()); }
+  void Register(bool appearing, const Value& match, Callback callback);
+
+  void Schedule(const CFRunLoopRef& loop) {
+    std::lock_guard lock(mutex_);
+    CFRunLoopAddSource(loop, Source());
+  }
 
   void End() {
-    std::vector<std::shared_ptr<void>> listeners;
+    std::shared_ptr<void> listener;
     CFRunLoopSourceRef source;
     {
       std::lock_guard lock(mutex_);
       ended_ = true;
-      listeners.swap(listeners_);
+      listener.swap(listener_);
       source = source_;
     }
-    listeners.clear();
+    listener.reset();
     CFRunLoopSourceInvalidate(source);
   }
 
  private:
-  // Made late: most sessions ask for one disk and end.
-  CFRunLoopSourceRef Source() {
-    std::lock_guard lock(mutex_);
+  struct Call {
+    std::shared_ptr<const Registration> registration;
+    DADiskRef disk;
+  };
+
+  void Take(const std::vector<News>& news);
+
+  // Made late: most sessions ask for one disk and end. With the lock, as Hand.
+  const CFRunLoopSourceRef& Source() {
     if (!source_) source_ = CFRunLoopSourceCreate();
     return source_;
   }
 
-  void Hand(const Callback& callback, std::vector<DADiskRef> disks) {
-    if (disks.empty()) return;
-    CFRunLoopSourcePerform(Source(),
-                           [session = shared_from_this(), callback, disks = std::move(disks)] {
-                             for (const DADiskRef& disk : disks) {
-                               if (session->Ended()) return;
-                               callback(disk);
-                             }
-                           });
+  void Hand(std::vector<Call> calls) {
+    if (calls.empty()) return;
+    CFRunLoopSourcePerform(Source(), [session = shared_from_this(), calls = std::move(calls)] {
+      for (const Call& call : calls) {
+        if (session->Ended()) return;
+        call.registration->callback(call.disk);
+      }
+    });
   }
 
   bool Ended() {
@@ -78,7 +107,8 @@ class Session : public std::enable_shared_from_this<Session> {
 
   std::mutex mutex_;
   CFRunLoopSourceRef source_;
-  std::vector<std::shared_ptr<void>> listeners_;
+  std::vector<std::shared_ptr<const Registration>> registrations_;
+  std::shared_ptr<void> listener_;
   bool ended_ = false;
 };
 
@@ -113,33 +143,41 @@ DADiskRef DiskOf(const Entry* entry) {
 }
 
 // What is there and what comes later meet without a gap: both are read in one transaction.
-void Session::Register(const char* kind, const Value& match, Callback callback) try {
-  const bool appearing = std::string(kind) == "appear";
-  std::vector<DADiskRef> present;
+void Session::Register(bool appearing, const Value& match, Callback callback) try {
   machine::Read([&](machine::Database&) {
-    disks::PicturePtr now = disks::Now();
-    for (const Entry* disk : now->Media()) {
-      if (appearing && Fits(disk->description, match)) present.push_back(DiskOf(disk));
-    }
-    auto listener = machine::Listen([weak = weak_from_this(), kind = std::string(kind), match,
-                                     callback](const std::vector<News>& news) {
-      auto session = weak.lock();
-      if (!session) return;
-      std::vector<DADiskRef> disks;
-      for (const News& event : news) {
-        const Value& description = event.data["description"];
-        if (event.kind != kind || !Fits(description, match)) continue;
-        disks.push_back(DiskAccess::Disk({event.subject, event.data["entry"].asUInt(),
-                                          kind == "appear" ? Value() : description}));
+    auto registration = std::make_shared<const Registration>(
+        Registration{appearing, match, std::move(callback), disks::Now()});
+    std::vector<Call> present;
+    for (const Entry* disk : registration->seen->Media()) {
+      if (appearing && Fits(disk->description, match)) {
+        present.push_back({registration, DiskOf(disk)});
       }
-      session->Hand(callback, std::move(disks));
-    });
-    Hand(callback, std::move(present));  // before this ends: later ones must not overtake them
+    }
     std::lock_guard lock(mutex_);
-    listeners_.push_back(std::move(listener));
+    registrations_.push_back(registration);
+    if (!listener_) {
+      listener_ = machine::Listen([weak = weak_from_this()](const std::vector<News>& news) {
+        if (auto session = weak.lock()) session->Take(news);
+      });
+    }
+    Hand(std::move(present));
   });
 } catch (const std::exception& error) {
   machine::Log(std::string("nobody will hear of disks: ") + error.what());
+}
+
+void Session::Take(const std::vector<News>& news) {
+  std::lock_guard lock(mutex_);
+  std::vector<Call> calls;
+  for (const News& event : news) {
+    for (const auto& registration : registrations_) {
+      if (!registration->Wants(event)) continue;
+      const Value last = registration->appearing ? Value() : event.data["description"];
+      calls.push_back(
+          {registration, DiskAccess::Disk({event.subject, event.data["entry"].asUInt(), last})});
+    }
+  }
+  Hand(std::move(calls));
 }
 
 const Entry* Live(const disks::PicturePtr& now, const DADiskRef& disk) {
@@ -220,12 +258,12 @@ void DADiskUnmount(const DADiskRef& disk, bool whole) try {
 
 void DARegisterDiskAppearedCallback(const DASessionRef& session, const Value& match,
                                     std::function<void(const DADiskRef&)> callback) {
-  if (session) DiskAccess::Inner(session)->Register("appear", match, std::move(callback));
+  if (session) DiskAccess::Inner(session)->Register(true, match, std::move(callback));
 }
 
 void DARegisterDiskDisappearedCallback(const DASessionRef& session, const Value& match,
                                        std::function<void(const DADiskRef&)> callback) {
-  if (session) DiskAccess::Inner(session)->Register("disappear", match, std::move(callback));
+  if (session) DiskAccess::Inner(session)->Register(false, match, std::move(callback));
 }
 
 void DASessionScheduleWithRunLoop(const DASessionRef& session, const CFRunLoopRef& loop) {

@@ -16,18 +16,12 @@ Bytes Padded(const std::string& text, std::size_t length) {
   return bytes;
 }
 
-// Without the blanks and zero bytes at the end: callers trim serials.
-std::string Trimmed(const std::uint8_t* text, std::size_t length) {
-  while (length && (text[length - 1] == 0 || text[length - 1] == ' ')) --length;
-  return std::string(text, text + length);
-}
-
 }  // namespace
 
 bool IsSerial(const Drive& drive, const std::uint8_t* serial) {
-  const std::string own = drive.Option("serial");
-  return Trimmed(serial, 20) ==
-         Trimmed(reinterpret_cast<const std::uint8_t*>(own.data()), own.size());
+  std::string own = drive.Option("serial");
+  own.resize(20, ' ');
+  return std::equal(own.begin(), own.end(), serial);
 }
 
 Security::Mode Security::ModeOf(const Drive& drive) {

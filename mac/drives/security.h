@@ -9,7 +9,7 @@
 
 namespace mac::drives {
 
-// Whether 20 bytes are the drive's serial. Blanks and zero bytes at the end don't count.
+// Whether 20 bytes are the drive's serial, as the identify data have it.
 bool IsSerial(const Drive&, const std::uint8_t* serial);
 
 class Security {

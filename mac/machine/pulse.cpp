@@ -33,6 +33,20 @@ void Wake(std::atomic<std::uint32_t>& word) {
 
 }  // namespace
 
+// Whoever reads looks at `turns` once more.
+Rate SharedRate::Get() const {
+  constexpr auto any = std::memory_order_relaxed;
+  return {host.load(any), ticks.load(any), boot.load(any), wall.load(any), speed.load(any)};
+}
+
+void SharedRate::Set(const Rate& rate) {
+  host = rate.host;
+  ticks = rate.ticks;
+  boot = rate.boot;
+  wall = rate.wall;
+  speed = rate.speed;
+}
+
 Pulse& ThePulse() {
   static Pulse* pulse = Map(Folder() + "/clock");
   return *pulse;
@@ -42,7 +56,7 @@ Rate CurrentRate() {
   Pulse& pulse = ThePulse();
   for (;;) {
     std::uint32_t turn = pulse.turns.load();
-    Rate rate = pulse.rates[turn & 1];
+    Rate rate = pulse.rates[turn & 1].Get();
     std::atomic_thread_fence(std::memory_order_acquire);
     if (pulse.turns.load() == turn) return rate;
   }
@@ -50,7 +64,7 @@ Rate CurrentRate() {
 
 void SetRate(const Rate& rate) {
   Pulse& pulse = ThePulse();
-  pulse.rates[(pulse.turns.load() + 1) & 1] = rate;
+  pulse.rates[(pulse.turns.load() + 1) & 1].Set(rate);
   Wake(pulse.turns);
   Beat();
 }
@@ -81,7 +95,7 @@ void WritePulse(const std::string& path) {
                           std::chrono::system_clock::now().time_since_epoch())
                           .count();
   Pulse pulse{};
-  pulse.rates[0] = {HostTicks(), kFirstUptime, 0, wall - kFirstUptime, 1};
+  pulse.rates[0].Set({HostTicks(), kFirstUptime, 0, wall - kFirstUptime, 1});
   std::strncpy(pulse.hostBoot, HostBoot().c_str(), sizeof pulse.hostBoot - 1);
   std::ofstream file(path, std::ios::binary);
   file.write(reinterpret_cast<const char*>(&pulse), sizeof pulse);

@@ -18,13 +18,21 @@ struct Rate {
   std::int64_t speed;
 };
 
+// The same, while others may be writing it.
+struct SharedRate {
+  std::atomic<std::int64_t> host, ticks, boot, wall, speed;
+
+  Rate Get() const;
+  void Set(const Rate&);
+};
+
 constexpr std::int64_t kFirstUptime = 3'600'000'000;  // a new machine has been up for an hour
 
 struct Pulse {
   std::atomic<std::uint32_t>
       news;  // moves when others may wait for what has changed, and with the clock
   std::atomic<std::uint32_t> turns;  // changes of the clock; the last bit says which rate holds
-  Rate rates[2];                     // so a process that dies while it writes leaves the other
+  SharedRate rates[2];               // so a process that dies while it writes leaves the other
   char hostBoot[40];  // the host's boot id: when the host restarts, so does the machine
 };
 

@@ -1,9 +1,10 @@
 // Message ports on local sockets.
 //
 // A request is a connection of its own: the sender writes a Request and its data; the port answers
-// with kTaken as soon as it has all of it, and, where an answer is wanted, with an Answer and its
-// data once the callback has returned. A remote port also holds a silent connection, by which it
-// sees that the owner has gone, whoever takes the name next.
+// with kTaken as soon as it has all of it, or drops it when the sender no longer listens, and,
+// where an answer is wanted, with an Answer and its data once the callback has returned. A remote
+// port also holds a silent connection, by which it sees that the owner has gone, whoever takes the
+// name next.
 //
 // The sockets lie in the abstract name space: no file to clean up, and the name is free as soon as
 // its owner has ended.
@@ -237,11 +238,11 @@ class LocalPort : public CFMessagePort {
       if (count <= 0) return false;
       received.append(buffer, size_t(count));
     }
+    if (send(connection->socket.Number(), &kTaken, 1, MSG_NOSIGNAL) != 1) return false;
     if (request.answerWanted) {
       waiting_.remove_if([](const auto& past) { return past.expired(); });
       waiting_.push_back(connection);
     }
-    send(connection->socket.Number(), &kTaken, 1, MSG_NOSIGNAL);
     CFRunLoopSourcePerform(source, [callback = callback_, connection, request] {
       Carry(*callback, request, *connection);
     });
@@ -320,6 +321,14 @@ Descriptor Connect(const std::string& name, Moment until) {
   }
 }
 
+// After a wait for kTaken that was too long: it can't be said any more, so the port drops the
+// message, unless it was said in this very moment.
+bool WasTakenAfterAll(int socket) {
+  char taken = 0;
+  shutdown(socket, SHUT_RD);
+  return recv(socket, &taken, 1, 0) == 1;
+}
+
 int32_t Receive(int socket, Moment until, std::optional<std::string>& reply) {
   Answer head{};
   int error = ReadAll(socket, &head, sizeof head, until);
@@ -350,6 +359,9 @@ int32_t Send(const RemotePort& port, int32_t id, const std::string& data,
   int error = WriteAll(socket.Number(), &head, sizeof head, until);
   if (error == 0) error = WriteAll(socket.Number(), data.data(), data.size(), until);
   if (error == 0) error = ReadAll(socket.Number(), &taken, 1, until);
+  if (error == ETIMEDOUT && WasTakenAfterAll(socket.Number())) {
+    return reply ? kReceiveTimeout : kDone;
+  }
   if (error != 0 || !reply) return CodeOf(error, kSendTimeout);
 
   until = Until(receiveLimit);

@@ -93,6 +93,7 @@ void ReadUntilEnd(TaskState& task, int program, int output, int errorOutput) {
 void Start(const NSTask& task, const State& state) {
   process::Program program = process::Requested(task.launchPath, task.arguments, task.environment);
   Pipe output, errorOutput;
+  if (!task.captureOutput) output.write.Close();
   process::Streams streams{
       Input(task.standardInput), std::move(output.write),
       task.captureError ? std::move(errorOutput.write) : Descriptor(fcntl(2, F_DUPFD_CLOEXEC, 3))};

@@ -19,4 +19,13 @@ struct Measurements {
   Measurements(std::initializer_list<Measurement> table);
 };
 
+// What isn't the time of a call. Printed after the others.
+struct Figure {
+  std::string name;  // with its unit
+  double (*measure)();
+};
+struct Figures {
+  Figures(std::initializer_list<Figure> table);
+};
+
 }  // namespace bench

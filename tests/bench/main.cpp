@@ -22,6 +22,11 @@ std::vector<Measurement>& All() {
   return all;
 }
 
+std::vector<Figure>& AllFigures() {
+  static std::vector<Figure> all;
+  return all;
+}
+
 // Microseconds for one call: the median of some batches.
 double Cost(const Measurement& measurement) {
   std::function<void()> once = measurement.prepare();
@@ -59,12 +64,21 @@ void Print(const std::string& word) {
                 beside);
     std::fflush(stdout);
   }
+  for (const Figure& one : AllFigures()) {
+    if (one.name.find(word) == std::string::npos) continue;
+    std::printf("%-47s %10.2f\n", one.name.c_str(), one.measure());
+    std::fflush(stdout);
+  }
 }
 
 }  // namespace
 
 Measurements::Measurements(std::initializer_list<Measurement> table) {
   All().insert(All().end(), table);
+}
+
+Figures::Figures(std::initializer_list<Figure> table) {
+  AllFigures().insert(AllFigures().end(), table);
 }
 
 }  // namespace bench

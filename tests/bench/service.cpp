@@ -1,6 +1,7 @@
-// A request to the service and its answer, as TalCLI sends and hears them.
-#include <condition_variable>
-#include <mutex>
+// What the service costs: its start, a request and its answer as TalCLI sends and hears them, and
+// its rest.
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "bench.h"
@@ -27,21 +28,82 @@ std::function<void()> TwoBareMessages() {
   };
 }
 
-std::function<void()> RequestAndAnswer() {
+void AskTheService() {
   static InterfacePort port("TalCLI-1");
-  static mac::NSTask service;
+  Send("TalSVC", R"({"to":"SVC","from":"TalCLI-1","cmd":"queryState"})");
+  port.Next();
+}
+
+mac::NSTask StartedService() {
+  mac::NSTask service;
   service.launchPath = ProductFile("OrvendaTalveronSVC.app/Contents/MacOS/OrvendaTalveronSVC");
   if (!service.launch()) std::abort();
   while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+  return service;
+}
+
+// From now on it runs.
+const mac::NSTask& TheService() {
+  static const mac::NSTask service = StartedService();
+  return service;
+}
+
+std::function<void()> StartAndAnswer() {
   return [] {
-    Send("TalSVC", R"({"to":"SVC","from":"TalCLI-1","cmd":"queryState"})");
-    port.Next();
+    mac::NSTask service = StartedService();
+    AskTheService();
+    service.endGroup();
   };
+}
+
+std::function<void()> RequestAndAnswer() {
+  TheService();
+  return AskTheService;
+}
+
+// The numbers behind `key` in a file of /proc.
+double Read(const std::filesystem::path& file, const std::string& key) {
+  std::ifstream in(file);
+  for (std::string line; std::getline(in, line);) {
+    if (line.rfind(key, 0) == 0) return std::stod(line.substr(key.size()));
+  }
+  return 0;
+}
+
+std::string ProcessFolder() { return "/proc/" + std::to_string(TheService().processIdentifier()); }
+
+double Memory() {
+  AskTheService();
+  return Read(ProcessFolder() + "/status", "VmRSS:") / 1024;
+}
+
+// How often its threads have waited, and so have been awake.
+double Waits() {
+  double waits = 0;
+  for (const auto& thread : std::filesystem::directory_iterator(ProcessFolder() + "/task")) {
+    waits += Read(thread.path() / "status", "voluntary_ctxt_switches:");
+  }
+  return waits;
+}
+
+double WakeUps() {
+  AskTheService();
+  std::this_thread::sleep_for(3s);  // until it has come to rest
+  const double before = Waits();
+  std::this_thread::sleep_for(10s);
+  return (Waits() - before) / 10;
 }
 
 const Measurements kService = {
     {"two messages to a port", "", TwoBareMessages},
+    {"start of the service, until it answers", "fork and exec", StartAndAnswer},
     {"request to the service, answered", "two messages to a port", RequestAndAnswer},
+};
+
+const Figures kServiceAtRest = {
+    {"memory of the service, MB", Memory},
+    // The modelled Mac's own thread looks up four times a second.
+    {"wake-ups of the service at rest, a second", WakeUps},
 };
 
 }  // namespace

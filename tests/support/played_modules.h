@@ -9,10 +9,13 @@
 
 #include "outside/include/featmodules.h"
 #include "tests/support/played_drives.h"
+#include "tests/support/played_host.h"
 
 class PlayedModules : public FEATMODULES {
  public:
   PlayedDrives drives;
+  PlayedHost host;
+  std::function<void()> whileScanning = [] {};
 
   // What came in, such as "SetIsOrvendaSSD 0 1" or "LoadModule 6 DIAGFEAT.dylib".
   std::vector<std::string> Calls() {
@@ -27,6 +30,16 @@ class PlayedModules : public FEATMODULES {
     return found;
   }
 
+  // Tests add what they see elsewhere, to learn in which order it came.
+  template <class... Words>
+  void Note(const char* operation, const Words&... words) {
+    std::ostringstream call;
+    call << operation;
+    ((call << ' ' << words), ...);
+    std::lock_guard lock(mutex_);
+    calls_.push_back(call.str());
+  }
+
   void Push(const std::string& featureId, const std::string& json, bool visible = true) {
     std::function<void(const char*, const char*, bool)> receiver;
     {
@@ -36,6 +49,7 @@ class PlayedModules : public FEATMODULES {
     if (receiver) receiver(featureId.c_str(), json.c_str(), visible);
   }
 
+  IAuthResult* proof = nullptr;
   int loadResult = 1;
   int sendResult = 1;
 
@@ -58,12 +72,20 @@ class PlayedModules : public FEATMODULES {
     std::lock_guard lock(mutex_);
     receiver_ = receiver;
   }
-  void ScanDevices(bool first) override { Note("ScanDevices", first); }
+  void ScanDevices(bool first) override {
+    Note("ScanDevices", first);
+    whileScanning();
+  }
   void UpdateSysInfoNonDevice() override { Note("UpdateSysInfoNonDevice"); }
   void FirstScanCompleted() override { Note("FirstScanCompleted"); }
-  int AuthenticateDrives(IAuthResult**, const __IAuthRequired&) override { return 2; }
+  int AuthenticateDrives(IAuthResult** out, const __IAuthRequired& targets) override {
+    for (unsigned disk = 0; disk < drives.GetDiskCount(); ++disk)
+      if (targets.IsTarget(disk)) Note("AuthenticateDrives", disk);
+    *out = proof;
+    return proof ? 1 : 2;
+  }
   IDIM* GetDIM() override { return &drives; }
-  ISIM* GetSIM() override { return nullptr; }
+  ISIM* GetSIM() override { return &host; }
   ISILManager* GetStorageManager() override { return nullptr; }
   ISILDevIndexList* GetDevIndexList() override { return nullptr; }
   int LoadZOR() override { return Note("LoadZOR"), 1; }
@@ -96,15 +118,6 @@ class PlayedModules : public FEATMODULES {
   }
 
  private:
-  template <class... Words>
-  void Note(const char* operation, const Words&... words) {
-    std::ostringstream call;
-    call << operation;
-    ((call << ' ' << words), ...);
-    std::lock_guard lock(mutex_);
-    calls_.push_back(call.str());
-  }
-
   std::mutex mutex_;
   std::vector<std::string> calls_;
   std::function<void(const char*, const char*, bool)> receiver_;

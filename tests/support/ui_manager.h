@@ -1,14 +1,32 @@
 // A UI manager that a test plays. In a NiceMock all operations answer false, 0 or nothing, but
-// Init, which answers 1.
+// Init, which answers 1, and GetUIMListener, which gives `listener`.
 #pragma once
 
 #include <gmock/gmock.h>
 
+#include "Dev/Pres/UIMGR/notify_uim.h"
 #include "Dev/Pres/UIMGR/ui_manager.h"
+
+class MockNotifyUIM : public INotifyUIM {
+ public:
+  MOCK_METHOD(void, SMARTComplete, (), (override));
+  MOCK_METHOD(void, UninstallreportComplete, (), (override));
+  MOCK_METHOD(bool, DownloadVardenUpdate, (const char*, const wchar_t*), (override));
+  MOCK_METHOD(bool, ReplaceVardenUpdate, (), (override));
+  MOCK_METHOD(bool, ForceDeleteVardenUpdate, (), (override));
+  MOCK_METHOD(void, WriteVARDENT3Data, (std::string, std::string, uint8_t), (override));
+  MOCK_METHOD(VardenStatusInfo, GetVardenStatus, (), (override));
+  MOCK_METHOD(void, GetFeatureUsageComplete, (const std::string&), (override));
+};
 
 class MockUIManager : public IUIManager {
  public:
-  MockUIManager() { ON_CALL(*this, Init).WillByDefault(testing::Return(1)); }
+  MockUIManager() {
+    ON_CALL(*this, Init).WillByDefault(testing::Return(1));
+    ON_CALL(*this, GetUIMListener).WillByDefault(testing::Return(&listener));
+  }
+
+  testing::NiceMock<MockNotifyUIM> listener;
 
   MOCK_METHOD(void, Release, (), (override));
   MOCK_METHOD(int, Init, (const char*, void (*)()), (override));

@@ -1,8 +1,12 @@
 #include "Dev/App/TalveronSVC/commands.h"
 
+#include "Dev/App/TalveronSVC/handler_backup.h"
 #include "Dev/App/TalveronSVC/handler_command_control.h"
+#include "Dev/App/TalveronSVC/handler_policy.h"
 #include "Dev/App/TalveronSVC/handler_service.h"
+#include "Dev/App/TalveronSVC/handler_setting.h"
 #include "Dev/App/TalveronSVC/handler_system.h"
+#include "Dev/App/TalveronSVC/handler_update.h"
 #include "Dev/App/TalveronSVC/request.h"
 
 namespace {
@@ -14,6 +18,7 @@ void WithUIManager(Request& request) {
 }
 
 // What a failure answer says beside its name.
+constexpr char kResult0[] = R"("result":0)";
 constexpr char kResult2[] = R"("result":2)";
 constexpr char kNotOk[] = R"("param":{"result":"Not Ok"})";
 constexpr char kBusy[] = R"("param":{"status":"blockingOpInProgress"})";
@@ -38,50 +43,80 @@ constexpr Command kCommands[] = {
     {"getUIBlocking", WithUIManager<HandlerCommandControl::Handle_CMD_getUIBlocking>, "talUI",
      "getUIBlocking_Resp", kResult2},
 
-    {"loadAllWidgetInfo", nullptr, "talUI", "loadAllDiskWidgetInfo_Resp", kResult2},
+    {"loadAllWidgetInfo", WithUIManager<HandlerCommandControl::Handle_CMD_loadAllDiskWidgetInfo>,
+     "talUI", "loadAllDiskWidgetInfo_Resp", kResult0},
 
     // handler_policy.h
-    {"givePolicy", nullptr, "all", "thisIsPolicy",
+    {"givePolicy", WithUIManager<HandlerPolicy::Handle_CMD_givePolicy>, "all", "thisIsPolicy",
      R"("param":{"deviceInfo":null,"featList":null})"},
-    {"giveBanners", nullptr, "all", "theseAreBanners", R"("param":{"banners":null})"},
-    {"getSysNotices", nullptr, "talUI", "getSysNotices", R"("notices":null)"},
+    {"giveBanners", HandlerPolicy::Handle_CMD_getBanner, "all", "theseAreBanners",
+     R"("param":{"banners":null})"},
+    {"getSysNotices", HandlerPolicy::Handle_CMD_getSysNotices, "talUI", "getSysNotices",
+     R"("notices":null)"},
 
-    {"giveFuncLinks", nullptr, "all", "theseAreFuncLinks", R"("funclinks":[])"},
-    {"getNotices_Req", nullptr, "talUI", "getNotices_Resp",
+    {"giveFuncLinks", WithUIManager<HandlerPolicy::Handle_CMD_getFuncLinks>, "all",
+     "theseAreFuncLinks", R"("funclinks":[])"},
+    {"getNotices_Req", WithUIManager<HandlerPolicy::Handle_CMD_getNotices>, "talUI",
+     "getNotices_Resp",
      R"("notice":null,"notice_BBFW":null,"notice_FW":null,"notice_SW":null,"sysNotice":null)"},
 
     // handler_setting.h
-    {"getLocale_Req", nullptr, "talUI", "getLocale_Resp", kResult2},
-    {"setLocale_Req", nullptr, "talUI", "setLocal_Resp", kResult2},
-    {"getManualRatio_Req", nullptr, "talUI", "getManualRatio_Resp", kResult2},
-    {"setManualRatio_Req", nullptr, "talUI", "setManualRatio_Resp", kResult2},
-    {"getAppScale_Req", nullptr, "talUI", "getAppScale_Resp", kResult2},
-    {"setAppScale_Req", nullptr, "talUI", "setAppScale_Resp", kResult2},
-    {"getAutoRefresh_Req", nullptr, "talUI", "getAutoRefresh_Resp", kResult2},
-    {"setAutoRefresh_Req", nullptr, "talUI", "setAutoRefresh_Resp", kResult2},
-    {"getTemperatureUnit_Req", nullptr, "talUI", "getTemperatureUnit_Resp", kResult2},
-    {"setTemperatureUnit_Req", nullptr, "talUI", "setTemperatureUnit_Resp", kResult2},
-    {"getAppTheme_Req", nullptr, "talUI", "getAppTheme_Resp", kResult2},
-    {"setAppTheme_Req", nullptr, "talUI", "setAppTheme_Resp", kResult2},
-    {"setVisitiedNoticesVer_Req", nullptr, "talUI", "setVisitiedNoticesVer_Resp", kResult2},
-    {"removeHistory", nullptr, "talUI", "removeHistory_Resp", R"("result":0)"},
+    {"getLocale_Req", HandlerSetting::Handle_CMD_getLocale, "talUI", "getLocale_Resp", kResult2},
+    {"setLocale_Req", WithUIManager<HandlerSetting::Handle_CMD_setLocale>, "talUI", "setLocal_Resp",
+     kResult2},
+    {"getManualRatio_Req", HandlerSetting::Handle_CMD_getManualRatio, "talUI",
+     "getManualRatio_Resp", kResult2},
+    {"setManualRatio_Req", HandlerSetting::Handle_CMD_setManualRatio, "talUI",
+     "setManualRatio_Resp", kResult2},
+    {"getAppScale_Req", HandlerSetting::Handle_CMD_getAppScale, "talUI", "getAppScale_Resp",
+     kResult2},
+    {"setAppScale_Req", HandlerSetting::Handle_CMD_setAppScale, "talUI", "setAppScale_Resp",
+     kResult2},
+    {"getAutoRefresh_Req", HandlerSetting::Handle_CMD_getAutoRefresh, "talUI",
+     "getAutoRefresh_Resp", kResult2},
+    {"setAutoRefresh_Req", HandlerSetting::Handle_CMD_setAutoRefresh, "talUI",
+     "setAutoRefresh_Resp", kResult2},
+    {"getTemperatureUnit_Req", HandlerSetting::Handle_CMD_getTemperatureUnit, "talUI",
+     "getTemperatureUnit_Resp", kResult2},
+    {"setTemperatureUnit_Req", HandlerSetting::Handle_CMD_setTemperatureUnit, "talUI",
+     "setTemperatureUnit_Resp", kResult2},
+    {"getAppTheme_Req", HandlerSetting::Handle_CMD_getAppTheme, "talUI", "getAppTheme_Resp",
+     kResult2},
+    {"setAppTheme_Req", HandlerSetting::Handle_CMD_setAppTheme, "talUI", "setAppTheme_Resp",
+     kResult2},
+    {"setVisitiedNoticesVer_Req", HandlerSetting::Handle_CMD_setVisitiedNoticesVer, "talUI",
+     "setVisitiedNoticesVer_Resp", kResult2},
+    {"removeHistory", WithUIManager<HandlerSetting::Handle_CMD_removePerfTempHistory>, "talUI",
+     "removeHistory_Resp", kResult0},
 
-    {"getDashHistOn_Req", nullptr, "talUI", "getDashHistOn_Resp", kResult2},
-    {"setDashHistOn_Req", nullptr, "talUI", "setDashHistOn_Resp", kResult2},
+    {"getDashHistOn_Req", HandlerSetting::Handle_CMD_getDashHistOn, "talUI", "getDashHistOn_Resp",
+     kResult2},
+    {"setDashHistOn_Req", WithUIManager<HandlerSetting::Handle_CMD_setDashHistOn>, "talUI",
+     "setDashHistOn_Resp", kResult2},
 
-    {"getDefaultProgram_Req", nullptr, "talUI", "getDefaultProgram_Resp", kResult2},
-    {"setDefaultProgram_Req", nullptr, "talUI", "setDefaultProgram_Resp", kResult2},
+    {"getDefaultProgram_Req", HandlerSetting::Handle_CMD_getDefaultProgramForRIRAMgmt, "talUI",
+     "getDefaultProgram_Resp", kResult2},
+    {"setDefaultProgram_Req", HandlerSetting::Handle_CMD_setDefaultProgramForRIRAMgmt, "talUI",
+     "setDefaultProgram_Resp", kResult2},
 
-    {"getDiskWidgetList", nullptr, "all", "getWidgets_Resp", R"("result":null)"},
-    {"setDiskWidgetList", nullptr, "talUI", "setDiskWidgetList_Resp", kResult2},
+    {"getDiskWidgetList", WithUIManager<HandlerSetting::Handle_CMD_getDiskWidgetList>, "all",
+     "getWidgets_Resp", R"("result":null)"},
+    {"setDiskWidgetList", HandlerSetting::Handle_CMD_setDiskWidgetList, "talUI",
+     "setDiskWidgetList_Resp", kResult2},
 
     // handler_update.h
-    {"giveUpdates", nullptr, "ui", "theseAreUpdate", R"("app":null,"feat":null,"fw":null)"},
-    {"doUpdate_App", nullptr, "talUI", "doUpdate_App_Resp", kReceipt},
-    {"doUpdate_FW", nullptr, "talUI", "doUpdate_FW_Resp", kReceipt},
-    {"doUpdate_Feat", nullptr, "talUI", "doUpdate_Feat_Resp", kReceipt},
-    {"doUpdate_RIRA", nullptr, "talUI", "doUpdate_FW_Resp", kReceipt},
-    {"doUpdate_VARDEN", nullptr, "talUI", "doUpdate_VARDEN_Resp", kReceipt},
+    {"giveUpdates", WithUIManager<HandlerUpdate::Handle_CMD_giveUpdates>, "ui", "theseAreUpdate",
+     R"("app":null,"feat":null,"fw":null)"},
+    {"doUpdate_App", WithUIManager<HandlerUpdate::Handle_CMD_doUpdate_App>, "talUI",
+     "doUpdate_App_Resp", kReceipt},
+    {"doUpdate_FW", WithUIManager<HandlerUpdate::Handle_CMD_doUpdate_FW>, "talUI",
+     "doUpdate_FW_Resp", kReceipt},
+    {"doUpdate_Feat", WithUIManager<HandlerUpdate::Handle_CMD_doUpdate_Feat>, "talUI",
+     "doUpdate_Feat_Resp", kReceipt},
+    {"doUpdate_RIRA", WithUIManager<HandlerUpdate::Handle_CMD_doUpdate_RIRA>, "talUI",
+     "doUpdate_FW_Resp", kReceipt},
+    {"doUpdate_VARDEN", WithUIManager<HandlerUpdate::Handle_CMD_doUpdate_VARDEN>, "talUI",
+     "doUpdate_VARDEN_Resp", kReceipt},
 
     // handler_system.h
     {"giveNetworkState", WithUIManager<HandlerSystem::Handle_CMD_giveNetworkState>, "all",
@@ -115,9 +150,13 @@ constexpr Command kCommands[] = {
      "closeSysNotiResp", kReceipt},
 
     // handler_backup.h; two of them are never answered
-    {"giveAutoBackupDueStatus", nullptr, "talUI", "giveAutoBackupDue_Resp", R"("result":[])"},
-    {"setBackupRemindOrCancelState", nullptr, nullptr, nullptr, nullptr},
-    {"setAutoBackupReminderOnNoticeClose", nullptr, nullptr, nullptr, nullptr},
+    {"giveAutoBackupDueStatus", HandlerBackup::Handle_CMD_getAutoBackupDueStatus, "talUI",
+     "giveAutoBackupDue_Resp", R"("result":[])"},
+    {"setBackupRemindOrCancelState",
+     WithUIManager<HandlerBackup::Handle_CMD_setBackupRemindOrCancelState>, nullptr, nullptr,
+     nullptr},
+    {"setAutoBackupReminderOnNoticeClose",
+     HandlerBackup::Handle_CMD_setAutoBackupReminderOnNoticeClose, nullptr, nullptr, nullptr},
 };
 
 }  // namespace

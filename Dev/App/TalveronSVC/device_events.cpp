@@ -1,24 +1,22 @@
 // Portable drives that come and go, as the feature for them hears of it.
 
+#include "Dev/App/RIRA/PSSDC/rira_pres_msg.h"
 #include "Dev/App/TalveronSVC/error_code.h"
 #include "Dev/App/TalveronSVC/talsvc.h"
 #include "Dev/CPL/disk.h"
 #include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/boundary.h"
-#include "Dev/Foun/json.h"
 
 namespace {
 
 constexpr wchar_t kModule[] = L"TalSVC";
 constexpr const char* kPortableDrives = product::FeatureId("RIRA");
 
-enum class Event : unsigned { kArrived = 11, kLeft = 12 };
-
-std::string Message(Event event, const std::string& devicePath) {
-  Json::Value message;
-  message["CMD_TYPE"] = static_cast<unsigned>(event);
-  message["devpath"] = devicePath;
-  return JsonText(message);
+template <class Event>
+std::string Message(const std::string& devicePath) {
+  RIRAPresMsg message;
+  message.SetParam(Event{devicePath});
+  return message.ToStr();
 }
 
 void Tell(IUIManager* uiManager, const std::string& message) {
@@ -36,7 +34,7 @@ bool TalSVC::IsThunderboltCandidate(const std::wstring& deviceText) {
 void TalSVC::DeviceArrived(const wchar_t* deviceText) {
   AtBoundary(kModule, __func__, [&] {
     const std::string device = tp_strutils::WideToUTF8(deviceText);
-    const std::string message = Message(Event::kArrived, DevicePath(deviceText));
+    const std::string message = Message<RIRAPresMsg::DeviceArrived>(DevicePath(deviceText));
     if (MayAnnounce()) return Tell(UIManager(), message);
 
     arrivals_.Hold(device, message);
@@ -50,7 +48,7 @@ void TalSVC::DeviceLeft(const wchar_t* deviceText) {
   AtBoundary(kModule, __func__, [&] {
     const std::string device = tp_strutils::WideToUTF8(deviceText);
     arrivals_.Take(device);
-    Tell(UIManager(), Message(Event::kLeft, device));
+    Tell(UIManager(), Message<RIRAPresMsg::DeviceLeft>(device));
   });
 }
 

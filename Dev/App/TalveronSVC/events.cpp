@@ -69,16 +69,6 @@ void TalSVC::OnVARDENUpdateCompleted(bool done, unsigned error) {
   Broadcast("talUI", "doUpdate_VARDEN_Result", members);
 }
 
-void TalSVC::VardenUpdate() { OnVARDENUpdateCompleted(false, 0); }
-
-void TalSVC::OnF2PCallBack(const char* featureId, const char* message, bool visible) {
-  Json::Value event;
-  event["from"] = "SVC";
-  event["cmd"] = "featCMD_Result";
-  event["param"]["GUID"] = featureId;
-  event["param"]["msg"] = message;
-  for (const std::string& port : subscriptions_.GetUIs(featureId)) {
-    event["to"] = port;
-    ReplyOneUI(JsonText(event), port, visible);
-  }
+void TalSVC::VardenUpdate() {
+  RunLater([this] { vardenUpdates_.VardenUpdateThread(*uiManager_); });
 }

@@ -23,4 +23,7 @@ class HandlerCommandControl {
   static void Handle_CMD_setUIBlocking(Request& request, IUIManager& uiManager);
   static void Handle_CMD_clearUIBlocking(Request& request, IUIManager& uiManager);
   static void Handle_CMD_getUIBlocking(Request& request, IUIManager& uiManager);
+
+  // Has the features fill the widgets of one drive. 0: none was asked, or not all.
+  static void Handle_CMD_loadAllDiskWidgetInfo(Request& request, IUIManager& uiManager);
 };

@@ -1,21 +1,44 @@
 #include "Dev/App/TalveronSVC/request.h"
 
+#include <optional>
+#include <utility>
+
 #include "Dev/App/TalveronSVC/commands.h"
+#include "Dev/Foun/boundary.h"
 #include "Dev/Foun/json.h"
+
+namespace {
+
+std::string AnswerText(const Command& command, Json::Value members) {
+  members["from"] = "SVC";
+  members["to"] = command.answerTo;
+  members["cmd"] = command.answerName;
+  return JsonText(members);
+}
+
+Json::Value Failure(const Command& command) {
+  return ParseJson("{" + std::string(command.failure) + "}").value();
+}
+
+}  // namespace
 
 void Request::Answer(const Json::Value& members) { Answer(members, sender); }
 
 void Request::Answer(const Json::Value& members, const std::string& port) {
   if (command.answerName == nullptr) return;
-  Json::Value answer = members;
-  answer["from"] = "SVC";
-  answer["to"] = command.answerTo;
-  answer["cmd"] = command.answerName;
-  service.ReplyOneUI(JsonText(answer), port, false);
+  service.ReplyOneUI(AnswerText(command, members), port, false);
   answered = true;
 }
 
 void Request::AnswerFailure() {
   if (command.answerName == nullptr) return;
-  Answer(ParseJson("{" + std::string(command.failure) + "}").value());
+  Answer(Failure(command));
+}
+
+void Request::AnswerLater(std::function<Json::Value()> work) {
+  service.RunLater([&command = command, &service = service, port = sender, work = std::move(work)] {
+    const Json::Value members = AtBoundary(L"TalSVC", command.name, Failure(command), work);
+    service.ReplyOneUI(AnswerText(command, members), port, false);
+  });
+  answered = true;
 }

@@ -13,7 +13,7 @@
 // A handler that can do nothing without the UI manager takes it as a second argument; the table
 // says `WithUIManager<...>`, and the command gets its failure answer while there is none.
 //
-// One request runs at a time, and the next one waits for it: a handler starts long work elsewhere.
+// One request runs at a time, and the next one waits for it: a handler does long work later.
 // What a handler throws before it has answered (a member of the wrong type, say) becomes the
 // command's failure answer; what it throws later is only logged.
 
@@ -21,6 +21,7 @@
 
 #include <json/json.h>
 
+#include <functional>
 #include <string>
 
 #include "Dev/App/TalveronSVC/svc_common.h"
@@ -46,6 +47,9 @@ class Request {
   void Answer(const Json::Value& members, const std::string& port);
   // The answer that says that it didn't work.
   void AnswerFailure();
+  // For work that may wait: returns at once, and the answer follows with the members that `work`
+  // returns. It outlives the request, so it captures what it needs by value.
+  void AnswerLater(std::function<Json::Value()> work);
 
   bool answered = false;
 };

@@ -1,14 +1,16 @@
 // What request handlers and the other objects of the service see of it. Any thread may call.
 //
-// Two of its parts are shared by reference. They lock themselves, and never call anybody while they
-// do. Whoever needs both takes the registrations first.
+// Some of its parts are shared by reference. They lock themselves, and never call anybody while they
+// do. Whoever needs registrations and subscriptions takes the registrations first.
 
 #pragma once
 
 #include <json/json.h>
 
+#include <functional>
 #include <string>
 
+class AutoBackups;         // auto_backups.h: backups that are due, and reminders of them
 class F2PMsgCallbackList;  // subscriptions.h: who hears which feature
 class Registrations;       // registrations.h: the user interfaces that take part, each watched
 
@@ -32,13 +34,18 @@ class ISvcCommon {
   // Queues it for every registered user interface.
   virtual void NotifyUIs(const std::string& message) = 0;
 
-  virtual void VardenUpdate() = 0;  // starts the update of drive acceleration on its own thread
+  // For what may wait for a drive or a server: one after another, on a thread of their own. At the
+  // service's end the running job is waited for, and those behind it are dropped.
+  virtual void RunLater(std::function<void()> job) = 0;
+
+  virtual void VardenUpdate() = 0;  // starts the update of the drive acceleration's module
 
   // Remembers which drives there are. Before each rescan.
   virtual void GetDeviceListBeforeRefresh() = 0;
 
   virtual Registrations& GetRegistrations() = 0;
   virtual F2PMsgCallbackList& GetF2pMsgSubscribers() = 0;
+  virtual AutoBackups& GetAutoBackups() = 0;
 
   virtual ~ISvcCommon() = default;
 };

@@ -25,11 +25,14 @@ TalSVC::TalSVC()
   UIMgrCallbackHelper::g_TalSVC = this;
 }
 
-// Whoever calls others ends before them: requests, watchdogs, then the UI manager with its threads,
-// and the platform layer last.
+// Whoever calls others ends before them: requests, watchdogs, long jobs, reminders, then the UI
+// manager with its threads, and the platform layer last.
 TalSVC::~TalSVC() {
   server_.Stop();
   registrations_.End();
+  if (uiManager_) uiManager_->StopFilefetcherIfRunning();  // a job may wait for it
+  jobs_.Close();
+  backups_.End();
 }
 
 bool TalSVC::Start() {
@@ -117,7 +120,3 @@ void TalSVC::ReplyOneUI(const std::string& message, const std::string& target, b
 }
 
 void TalSVC::NotifyUIs(const std::string& message) { replies_.Push({"ALL", message, false}); }
-
-void TalSVC::GetDeviceListBeforeRefresh() {
-  if (IUIManager* uiManager = UIManager()) connections_.Remember(*uiManager);
-}

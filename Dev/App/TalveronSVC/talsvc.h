@@ -2,8 +2,8 @@
 //
 // It is put together from small parts, each with a file, a state and a lock of its own; what stands
 // here only connects them. Where its operations are: the start and the end in talsvc.cpp, requests
-// in dispatch.cpp, drives that come and go in device_events.cpp, what the UI manager and the
-// features report in events.cpp.
+// in dispatch.cpp, drives that come and go in device_events.cpp, what the UI manager reports in
+// events.cpp, and what the features push in feature_messages.cpp.
 
 #pragma once
 
@@ -11,14 +11,16 @@
 #include <list>
 #include <string>
 
-#include "Dev/App/TalveronSVC/connection_check.h"
+#include "Dev/App/TalveronSVC/auto_backups.h"
 #include "Dev/App/TalveronSVC/held_arrivals.h"
 #include "Dev/App/TalveronSVC/registrations.h"
 #include "Dev/App/TalveronSVC/reply_queue.h"
 #include "Dev/App/TalveronSVC/subscriptions.h"
 #include "Dev/App/TalveronSVC/svc_common.h"
 #include "Dev/App/TalveronSVC/system_notices.h"
+#include "Dev/App/TalveronSVC/varden_updates.h"
 #include "Dev/CPL/manager.h"
+#include "Dev/Foun/job_queue.h"
 #include "Dev/Foun/loaded_library.h"
 #include "Dev/Pres/TalSVCLib/server.h"
 #include "Dev/Pres/UIMGR/ui_manager.h"
@@ -56,8 +58,10 @@ class TalSVC : public ISvcCommon {
   void OnVARDENUpdateCompleted(bool done, unsigned error);
   void OnSystemNotices(const std::string& message) { notices_.Replace(message); }
 
-  // A feature's message for whoever has subscribed to it.
+  // A feature's message: for whoever has subscribed to it, or for the service itself.
   void OnF2PCallBack(const char* featureId, const char* message, bool visible);
+
+  VardenUpdates& GetVardenUpdates() { return vardenUpdates_; }
 
   // ISvcCommon
   bool ReadStringData(const std::wstring& keyPath, const std::wstring& valueName,
@@ -68,9 +72,11 @@ class TalSVC : public ISvcCommon {
   void ReplyOneUI(const std::string& message, const std::string& target, bool retry) override;
   void NotifyUIs(const std::string& message) override;
   void VardenUpdate() override;
-  void GetDeviceListBeforeRefresh() override;
+  void RunLater(std::function<void()> job) override { jobs_.Start(std::move(job)); }
+  void GetDeviceListBeforeRefresh() override { backups_.GetDeviceListBeforeRefresh(); }
   Registrations& GetRegistrations() override { return registrations_; }
   F2PMsgCallbackList& GetF2pMsgSubscribers() override { return subscriptions_; }
+  AutoBackups& GetAutoBackups() override { return backups_; }
 
  private:
   // What the port hands its requests to.
@@ -91,6 +97,7 @@ class TalSVC : public ISvcCommon {
   bool StartUIManager();
   std::string Language();
   void Dispatch(const std::string& text, unsigned long processId);
+  void OnFeatureRequest(const char* text);
   void Broadcast(const char* to, const char* name, Json::Value members);
   bool MayAnnounce() const;
   void AnnounceHeldArrivals(IUIManager& uiManager);
@@ -102,10 +109,13 @@ class TalSVC : public ISvcCommon {
 
   SystemNotices notices_;
   HeldArrivals arrivals_;
-  ConnectionCheck connections_;
+  AutoBackups backups_{*this, [this] { return UIManager(); }};
   F2PMsgCallbackList subscriptions_;
   Registrations registrations_;
   ReplyQueue replies_;
+  VardenUpdates vardenUpdates_{
+      [this](bool done, unsigned error) { OnVARDENUpdateCompleted(done, error); }};
+  JobQueue jobs_{L"TalSVC"};
   Loaded<ICPLManager> platform_;
   UIMgrStateChange stateChange_;
   Owned<IUIManager> uiManager_;

@@ -1,5 +1,7 @@
 #include "Dev/CPL/HOSTOPS/changed_disk.h"
 
+#include <algorithm>
+
 #include "Dev/CPL/HOSTOPS/disk_utility.h"
 #include "mac/process.h"
 
@@ -9,26 +11,44 @@ mac::io_service_t EntryOf(unsigned int diskNumber) {
   return mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(DiskName(diskNumber)));
 }
 
+std::vector<mac::io_service_t> ChildrenOf(const mac::io_service_t& entry) {
+  std::vector<mac::io_service_t> children;
+  mac::io_iterator_t each = mac::IORegistryEntryGetChildIterator(entry);
+  while (const mac::io_service_t child = each ? mac::IOIteratorNext(each) : mac::io_service_t()) {
+    children.push_back(child);
+  }
+  return children;
+}
+
+// The entry, or anything below it but the volumes of APFS containers.
+bool Bears(const mac::io_service_t& entry, const std::string& bsdName) {
+  if (mac::IOObjectConformsTo(entry, "AppleAPFSVolume")) return false;
+  const mac::Value name = mac::IORegistryEntryCreateCFProperty(entry, "BSD Name");
+  if (name.exists() && name.asString() == bsdName) return true;
+  const std::vector<mac::io_service_t> below = ChildrenOf(entry);
+  return std::any_of(below.begin(), below.end(),
+                     [&](const mac::io_service_t& child) { return Bears(child, bsdName); });
+}
+
 }  // namespace
 
 ChangedDisk::ChangedDisk(unsigned int number) : number_(number), entry_(EntryOf(number)) {}
 
 bool ChangedDisk::IsThere() const { return entry_ && EntryOf(number_) == entry_; }
 
-bool ChangedDisk::Holds(const std::string& bsdName) const {
-  std::vector<mac::io_service_t> above = {entry_};
-  while (!above.empty()) {
-    mac::io_iterator_t children = mac::IORegistryEntryGetChildIterator(above.back());
-    above.pop_back();
-    if (!children) continue;
-    while (const mac::io_service_t child = mac::IOIteratorNext(children)) {
-      if (mac::IOObjectConformsTo(child, "AppleAPFSVolume")) continue;
-      const mac::Value name = mac::IORegistryEntryCreateCFProperty(child, "BSD Name");
-      if (name.exists() && name.asString() == bsdName) return true;
-      above.push_back(child);
-    }
+std::vector<mac::io_service_t> ChangedDisk::Partitions() const {
+  std::vector<mac::io_service_t> partitions;
+  for (const mac::io_service_t& scheme : ChildrenOf(entry_)) {
+    for (const mac::io_service_t& partition : ChildrenOf(scheme)) partitions.push_back(partition);
   }
-  return false;
+  return partitions;
+}
+
+mac::io_service_t ChangedDisk::PartitionOf(const std::string& bsdName) const {
+  for (const mac::io_service_t& partition : Partitions()) {
+    if (Bears(partition, bsdName)) return partition;
+  }
+  return {};
 }
 
 std::optional<int> ChangedDisk::StatusOf(const Command& command) const {

@@ -23,9 +23,11 @@ class ChangedDisk {
   int Number() const { return static_cast<int>(number_); }
   bool IsThere() const;
 
-  // Whether that is a partition of the disk, or an APFS container in one. A single APFS volume is
-  // not: the disk utility would take its whole container.
-  bool Holds(const std::string& bsdName) const;
+  std::vector<mac::io_service_t> Partitions() const;
+  // The one that has this name, or holds the APFS container of this name. None for a single APFS
+  // volume: the disk utility would take its whole container.
+  mac::io_service_t PartitionOf(const std::string& bsdName) const;
+  bool Holds(const std::string& bsdName) const { return bool(PartitionOf(bsdName)); }
 
   // Runs the disk utility to its end. True when its exit status was 0.
   bool Run(const Command& command) const { return StatusOf(command) == 0; }

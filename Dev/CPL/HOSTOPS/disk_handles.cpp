@@ -60,12 +60,14 @@ bool CPLDiskImplMac::SetDiskOffline(unsigned long diskNumber) {
 
 bool CPLDiskImplMac::GetDiskOnlineStateOrSetToOffline(unsigned long diskNumber, bool& online,
                                                       bool setOffline) {
-  online = false;
+  // Without a description nobody knows what is mounted: a disk that is there counts as online.
+  online = CheckDiskHandleValid(OpenDisk(diskNumber, {}));
   const mac::DASessionRef session = mac::DASessionCreate();
   const mac::Value device =
       DevicePath(mac::DADiskCreateFromBSDName(session, "/dev/" + DiskName(diskNumber)));
   if (!device.exists()) return true;
 
+  online = false;
   for (const mac::StatFs& mounted : mac::getmntinfo()) {
     const auto volume = mac::DADiskCreateFromVolumePath(session, mounted.f_mntonname);
     if (DevicePath(volume) != device) continue;

@@ -129,8 +129,7 @@ class CPLDiskImplMac : public ICPLDisk {
 
  private:
   // disk_handles.cpp
-  static bool GetDiskOnlineStateOrSetToOffline(unsigned long diskNumber, bool& online,
-                                               bool setOffline);
+  bool GetDiskOnlineStateOrSetToOffline(unsigned long diskNumber, bool& online, bool setOffline);
   // volume_questions.cpp
   static int _GetContainerSpace(const mac::Value& container, unsigned long long* total,
                                 unsigned long long* free);

@@ -14,8 +14,7 @@ enum class Finish {
   SetAllocationSize,  // of the exFAT volume under the temporary name
   ConvertToAPFS,      // the JHFS+ volume under the temporary name
   EraseToExFAT,       // the same volume, then as SetAllocationSize
-  AwaitPartition,     // it is an APFS container now
-  AwaitContainer,     // it has its new volume
+  AwaitAPFS,          // the container on the partition
 };
 
 // In a command of the table these stand for the words of the call.
@@ -37,7 +36,7 @@ const Way kWays[] = {
     {false, L"APFS", macOS10_14, {"eraseVolume", "jhfs+", kTemporary, kPartition},
      Finish::ConvertToAPFS, L"Failed to get JHFS+ partitions from updated volume list"},
     {false, L"APFS", macOSOther, {"eraseVolume", "apfs", kName, kPartition},
-     Finish::AwaitPartition, L"Failed to mount back the APFS partition"},
+     Finish::AwaitAPFS, L"Failed to mount back the APFS partition"},
     {true, L"ExFAT", macOS10_15, {"apfs", "deleteContainer", kPartition, kTemporary},
      Finish::EraseToExFAT, L"Failed to Find the mount point of JHFS+ partition"},
     {true, L"ExFAT", macOSOther, {"apfs", "deleteContainer", kPartition, "exfat", kTemporary, "0"},
@@ -45,7 +44,7 @@ const Way kWays[] = {
     {true, L"APFS", macOS10_15, {"apfs", "deleteContainer", kPartition, kTemporary},
      Finish::ConvertToAPFS, L"Failed to get JHFS+ partition from updated volume list"},
     {true, L"APFS", macOSOther, {"apfs", "deleteContainer", kPartition, "apfs", kName, "0"},
-     Finish::AwaitContainer, L"Failed to mount back the APFS partition"},
+     Finish::AwaitAPFS, L"Failed to mount back the APFS partition"},
 };
 // clang-format on
 
@@ -85,6 +84,8 @@ bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
     return failed(L"Executing Format Partition Command Failed");
   }
 
+  const int64_t number =
+      mac::IORegistryEntryCreateCFProperty(disk.PartitionOf(partition), "Partition ID").asInt();
   NewExFatOrApfsPartition volume = {_CreateTempNameWithTime(), tp_strutils::WideToUTF8(name),
                                     tp_strutils::WideToUTF8(allocationSize), ""};
   const Command command = FillIn(
@@ -95,9 +96,14 @@ bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
     return false;
   }
 
-  if (way->finish == Finish::AwaitPartition || way->finish == Finish::AwaitContainer) {
-    const bool inVolumeList = way->finish == Finish::AwaitContainer;
-    return _CheckIfApfsFound(disk, partition, name, inVolumeList) || failed(way->notFound);
+  // The partition stays in its place, whatever it holds. A container that was there before may
+  // still be listed: the new one is known by its volume.
+  auto isMeant = [&](const CPLVolumeInfo& container) {
+    return container.partitionNumber == number &&
+           (!way->fromAPFS || container.apfsVolumes.front().volumeName == name);
+  };
+  if (way->finish == Finish::AwaitAPFS) {
+    return _CheckIfApfsFound(disk, 1, isMeant) || failed(way->notFound);
   }
   NewVolumes volumes = {volume};
   if (!_GetExfatOrJHFSVolList(disk, volumes, nullptr)) {
@@ -105,7 +111,7 @@ bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
     return failed(way->notFound);
   }
   if (way->finish == Finish::ConvertToAPFS) {
-    return _ConvertJhfsToApfs(disk, volumes) ||
+    return (_ConvertJhfsToApfs(disk, volumes) && _CheckIfApfsFound(disk, 1, isMeant)) ||
            failed(L"Failed to Format JHFS+ partition to APFS partition");
   }
   if (way->finish == Finish::EraseToExFAT &&

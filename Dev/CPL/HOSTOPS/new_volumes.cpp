@@ -133,28 +133,14 @@ bool _CreateExfatVolWithAlocSize(const ChangedDisk& disk, const NewVolumes& volu
   return true;
 }
 
-bool _CheckIfApfsFound(const ChangedDisk& disk, const std::string& device, const std::wstring& name,
-                       bool inVolumeList) {
-  CPLDiskImplMac lists;
-  auto isVolume = [&](const CPLVolumeInfo& entry) {
-    return WideToUTF8(entry.bsdName) == device && !entry.apfsVolumes.empty() &&
-           entry.apfsVolumes.front().volumeName == name;
-  };
-  auto isPartition = [&](const CPLPartitionInfo& entry) {
-    return WideToUTF8(entry.bsdName) == device;
+bool _CheckIfApfsFound(const ChangedDisk& disk, int count, const MeantContainer& isMeant) {
+  auto fits = [&](const CPLVolumeInfo& entry) {
+    return !entry.apfsVolumes.empty() && isMeant(entry);
   };
   for (int attempt = 0; attempt < 20 && disk.IsThere(); ++attempt) {
-    std::vector<CPLVolumeInfo> volumes;
-    std::vector<CPLPartitionInfo> partitions;
-    if (inVolumeList) {
-      lists.GetDiskVolumeList(volumes, disk.Number(), true, false);
-    } else {
-      lists.GetDiskPartitionList(partitions, disk.Number(), false);
-    }
-    if (std::any_of(volumes.begin(), volumes.end(), isVolume) ||
-        std::any_of(partitions.begin(), partitions.end(), isPartition)) {
-      return true;
-    }
+    std::vector<CPLVolumeInfo> present;
+    CPLDiskImplMac().GetDiskVolumeList(present, disk.Number(), true, false);
+    if (std::count_if(present.begin(), present.end(), fits) >= count) return true;
     mac::Sleep(3s);
   }
   TP_LOG(kDiskModule, Failure, L"Failed to mount the APFS partition after format");
@@ -182,15 +168,19 @@ bool MountAgain(const ChangedDisk& disk, const std::string& device) {
   return false;
 }
 
-VolumesToCreate::VolumesToCreate(const std::vector<CPLNewVolume>& volumes, eCPLOSVersion version,
-                                 Command& command) {
+VolumesToCreate::VolumesToCreate(const ChangedDisk& disk, const std::vector<CPLNewVolume>& volumes,
+                                 eCPLOSVersion version, Command& command)
+    : before_(disk.Partitions()) {
   for (const auto& [wideName, fileSystem, size, allocationSize] : volumes) {
     const std::string name = WideToUTF8(wideName), temporary = _CreateTempNameWithTime(command);
     const std::string bytes = std::to_string(size) + "b";
     if (fileSystem == L"ExFAT") {
       command.insert(command.end(), {"exfat", temporary, bytes});
       exFat_.push_back({temporary, name, WideToUTF8(allocationSize), ""});
-    } else if (fileSystem == L"APFS" && version <= macOS10_14) {
+      continue;
+    }
+    ++apfs_;
+    if (fileSystem == L"APFS" && version <= macOS10_14) {
       command.insert(command.end(), {"jhfs+", temporary, bytes});
       jhfs_.push_back({temporary, name, "", ""});
     } else {
@@ -212,9 +202,16 @@ bool VolumesToCreate::Finish(const char* operation, const ChangedDisk& disk,
     if (!converted) return failed(L"Failed to Format JHFS+ partition to APFS partition");
   }
   allocationSizeSet = true;
-  if (exFat_.empty()) return true;
-  const bool allFound = _GetExfatOrJHFSVolList(disk, exFat_, L"exfat");
-  const bool finished = _CreateExfatVolWithAlocSize(disk, exFat_, allocationSizeSet);
-  allocationSizeSet = allocationSizeSet && allFound;
-  return finished || failed(L"Setting Allocation Unit Size Failed to Execute");
+  if (!exFat_.empty()) {
+    const bool allFound = _GetExfatOrJHFSVolList(disk, exFat_, L"exfat");
+    const bool finished = _CreateExfatVolWithAlocSize(disk, exFat_, allocationSizeSet);
+    allocationSizeSet = allocationSizeSet && allFound;
+    if (!finished) return failed(L"Setting Allocation Unit Size Failed to Execute");
+  }
+  const auto isNew = [&](const CPLVolumeInfo& container) {
+    const mac::io_service_t partition = disk.PartitionOf(WideToUTF8(container.bsdName));
+    return std::find(before_.begin(), before_.end(), partition) == before_.end();
+  };
+  return apfs_ == 0 || _CheckIfApfsFound(disk, apfs_, isNew) ||
+         failed(L"Failed to mount back the APFS partition");
 }

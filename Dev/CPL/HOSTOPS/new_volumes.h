@@ -3,11 +3,12 @@
 // The disk utility cannot make every volume as the user wants it in one command. Such a volume is
 // made under a temporary name, found again by that name in the disk's volume list, and finished:
 // renamed, then converted to APFS or made anew with the chosen allocation unit size. Nothing is
-// undone when a step fails. Every function waits for the programs that it starts, and fails once
-// the disk has left.
+// undone when a step fails. Every function waits for the programs that it starts, and changes
+// nothing more once the disk has left.
 
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -45,10 +46,9 @@ bool _ConvertJhfsToApfs(const ChangedDisk& disk, const NewVolumes& volumes);
 bool _CreateExfatVolWithAlocSize(const ChangedDisk& disk, const NewVolumes& volumes,
                                  bool& allocationSizeSet);
 
-// Waits up to a minute for an APFS volume: in the volume list, a container `device` whose first
-// volume has that name; in the partition list, a partition `device`.
-bool _CheckIfApfsFound(const ChangedDisk& disk, const std::string& device, const std::wstring& name,
-                       bool inVolumeList);
+// Waits up to a minute for so many APFS containers that are meant and have a mounted volume.
+using MeantContainer = std::function<bool(const CPLVolumeInfo& container)>;
+bool _CheckIfApfsFound(const ChangedDisk& disk, int count, const MeantContainer& isMeant);
 
 // Formats an unmounted volume as exFAT with allocation units of that many bytes.
 bool FormatExFat(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
@@ -61,12 +61,15 @@ bool MountAgain(const ChangedDisk& disk, const std::string& device);
 class VolumesToCreate {
  public:
   // Adds file system, name and size of each volume to `command`.
-  VolumesToCreate(const std::vector<CPLNewVolume>& volumes, eCPLOSVersion version,
-                  Command& command);
+  VolumesToCreate(const ChangedDisk& disk, const std::vector<CPLNewVolume>& volumes,
+                  eCPLOSVersion version, Command& command);
 
-  // Once the command has run. `operation` is named in log records.
+  // Once the command has run. `operation` is named in log records. False when a volume could not be
+  // finished, or an APFS volume was never mounted.
   bool Finish(const char* operation, const ChangedDisk& disk, bool& allocationSizeSet);
 
  private:
+  const std::vector<mac::io_service_t> before_;  // partitions that aren't new
   NewVolumes exFat_, jhfs_;
+  int apfs_ = 0;  // also those that begin as JHFS+
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Dev/CPL/HOSTOPS/disk_object.h"
+#include "Dev/CPL/HOSTOPS/listing.h"
 #include "Dev/CPL/HOSTOPS/new_volumes.h"
 #include "Dev/Foun/logger.h"
 #include "mac/property_list.h"
@@ -40,6 +41,10 @@ bool Delete(const ChangedDisk& disk, const std::string& partition,
   return !leavesVolume || DeletePlaceholder(disk, temporaryName);
 } catch (const std::exception& error) {
   return Failed("DeletePartition", std::string("Deleting a partition failed: ") + error.what());
+}
+
+bool IsContainer(const mac::io_service_t& partition) {
+  return mac::IORegistryEntryCreateCFProperty(partition, "Content").asString() == kAPFSContainer;
 }
 
 bool Grow(const ChangedDisk& disk, const std::string& container) {
@@ -84,8 +89,10 @@ bool CPLDiskImplMac::DeleteAndReSizePartition(unsigned int diskNumber, unsigned 
                                               unsigned char, std::string& deletedPartition,
                                               std::wstring& deletedFileSystem, bool alreadyFree) {
   const ChangedDisk disk(diskNumber);
-  // Nothing is deleted for a container that cannot grow.
-  return (disk.Holds(grownContainer) &&
+  // Nothing is deleted for what cannot grow: that takes an APFS container which stays.
+  const mac::io_service_t grown = disk.PartitionOf(grownContainer);
+  const bool stays = alreadyFree || disk.PartitionOf(deletedPartition) != grown;
+  return (IsContainer(grown) && stays &&
           (alreadyFree || Delete(disk, deletedPartition, deletedFileSystem)) &&
           Grow(disk, grownContainer)) ||
          Failed(__func__, "Delete and Resize Partition failed");
@@ -101,7 +108,7 @@ bool CPLDiskImplMac::ResizeAndCreatePartitions(unsigned int diskNumber, unsigned
   });
   const ChangedDisk disk(diskNumber);
   Command command = {"APFS", "resizeContainer", container, std::to_string(newSize) + "b"};
-  VolumesToCreate created(volumes, _GetMacOSVersion(), command);
+  VolumesToCreate created(disk, volumes, _GetMacOSVersion(), command);
   if (!known || !disk.Holds(container) || !_RunDiskPartitionCommands(disk, command)) {
     return Failed(__func__, "Executing Resize and Creating Partition Command Failed");
   }

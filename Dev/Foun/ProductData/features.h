@@ -32,7 +32,7 @@ inline constexpr Feature kFeatures[] = {
     {"HELP", 13, "", ""},
     {"RIRA", 14, "{3E0CE986-B0CD-4455-873A-DCF50CA7D99D}", "PORTFEAT"},  // portable drives
     {"LS", 15, "", ""},
-    {"DM", 17, "", ""},                                                 // data migration
+    {"DM", 17, "{0143D974-8552-40AB-85C5-887D0D840F6C}", ""},           // data migration
     {"DP", 18, "{b68f9f1e-745d-40bd-97d2-48291da4c23d}", "PARTFEAT"},   // disk partitions
     {"BR", 0, "{24176dd1-e710-4367-8c6f-83665d2b84c3}", "BACKUPFEAT"},  // backup and restore
     {"NR", 0, "{1469814A-0338-4699-92DA-4DAFC188A049}", "NEWSFEAT"},    // newsroom

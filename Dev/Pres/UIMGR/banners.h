@@ -2,17 +2,19 @@
 
 #pragma once
 
-#include "Dev/Pres/UIMGR/common.h"
+#include "Dev/Foun/loaded_library.h"
+#include "Dev/Pres/Banner/banner.h"
 #include "Dev/Pres/UIMGR/state.h"
 
+// One thread at a time.
 class Banners {
  public:
-  Banners(ICommon& common, UIMgrState& state) : common_(common), state_(state) {}
+  explicit Banners(UIMgrState& state) : state_(state) {}
 
   void UpdateBannerInfo();
-  void End();
+  void End() { banner_ = {}; }
 
  private:
-  ICommon& common_;
   UIMgrState& state_;
+  Loaded<IBanner> banner_;  // of the last refresh that found the library
 };

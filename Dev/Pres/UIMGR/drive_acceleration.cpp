@@ -1,7 +1,146 @@
 #include "Dev/Pres/UIMGR/drive_acceleration.h"
 
-bool DriveAcceleration::DownloadVardenUpdate(const char*, const wchar_t*) { return false; }
-bool DriveAcceleration::ReplaceVardenUpdate() { return false; }
-bool DriveAcceleration::ForceDeleteVardenUpdate() { return false; }
-void DriveAcceleration::WriteVARDENT3Data(std::string, std::string, uint8_t) {}
-VardenStatusInfo DriveAcceleration::GetVardenStatus() { return {}; }
+#include <algorithm>
+
+#include "Dev/BL/VERMGR/version_manager.h"
+#include "Dev/Foun/loaded_library.h"
+#include "Dev/Foun/logger.h"
+#include "Dev/Foun/wipe.h"
+#include "outside/include/vardenlogic.h"
+
+namespace {
+
+constexpr unsigned kNoFeature = 255;
+
+// What the acceleration tells of itself.
+VardenStatusInfo Ask(IVARDENLOGIC& logic) {
+  constexpr uint32_t kErrors[] = {3, 17, 18, 19, 20, 21, 44};
+  const auto drive = [&] { return tp_strutils::WideToUTF8(logic.GetTargetSerialNo()); };
+
+  const bool supported = logic.IsSupported() == 1;
+  const uint32_t reason = supported ? 0 : logic.GetUnsupportedReason();
+  const bool hasDrive = logic.QueryStatus() == 1;
+  const uint8_t response = logic.GetResponseCode();
+  const uint32_t code = logic.GetStatusCode();
+  const bool on = hasDrive && response == 4 && code == 1;
+  if (!supported)
+    return on ? VardenStatusInfo{11, drive(), reason} : VardenStatusInfo{1, "", reason};
+  if (on) return {VardenStatusInfo::kActive, drive(), 0};
+  const bool failed = std::find(std::begin(kErrors), std::end(kErrors), code) != std::end(kErrors);
+  if (hasDrive && response == 1 && failed) return {7, drive(), code};
+  if (!hasDrive && response == 4 && (code == 2 || code == 3)) return {2, "", 0};
+  return {0, "", code};
+}
+
+}  // namespace
+
+// Fills in the module and the drive that it is for.
+bool DriveAcceleration::FindModule(const std::wstring& serialNumber, const std::string& featureCode,
+                                   U1_UpdateReqData& request) {
+  std::lock_guard lock(state_.listsMutex);
+  unsigned number = kNoFeature;
+  const auto& drives = state_.additionalFeatList;
+  const auto drive = std::find_if(drives.begin(), drives.end(),
+                                  [&](const auto& row) { return row.sn == serialNumber; });
+  if (drive != drives.end()) {
+    for (const UIM_FuncInfo& feature : drive->funcList) {
+      if (feature.info.name != featureCode) continue;
+      number = feature.id;
+      request.model = tp_strutils::WideToUTF8(drive->mn);
+      request.firmwareRevision = tp_strutils::WideToUTF8(drive->fr);
+    }
+  }
+  const auto feature = state_.addFeatList.find(number);
+  if (feature == state_.addFeatList.end()) {
+    TP_LOG_AS("_DownloadVardenUpdate", L"UIMGR", Failure,
+              L"Invalid feature load request[" << number << L"]");
+    return false;
+  }
+  const FuncInfo& module = feature->second.info;
+  request.functionName = request.originName = module.name;
+  request.currentVersion = module.loVersion;
+  request.latestVersion = module.seVersion;
+  request.serialNumber = tp_strutils::WideToUTF8(serialNumber);
+  return true;
+}
+
+bool DriveAcceleration::DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode) {
+  std::lock_guard gate(state_.updateGate);
+  downloadedBy_.reset();
+  U1_UpdateReqData request;
+  if (!FindModule(tp_strutils::MBToWide(serialNumber), tp_strutils::WideToMB(featureCode), request))
+    return false;
+  const std::shared_ptr<IVM> versions = common_.GetVerMgr();
+  versions->GetTalveronCurrentVersion(request.talveronVersion);
+  V1_UpdateResData answer;
+  const WipeAtEnd wipe(answer.packageKey);
+  if (!versions->SendU1AndGetV1(request, answer)) {
+    TP_LOG(L"UIMGR", Failure, L"Failed to get further update info");
+    return false;
+  }
+  if (answer.available == 1 || answer.available == 2) {
+    TP_LOG(L"UIMGR", Failure,
+           L"Failed to get further update info " << (answer.available == 1 ? 2 : 3));
+    return false;
+  }
+  const std::wstring url = tp_strutils::UTF8ToWide(answer.url);
+  if (versions->DownloadFeatureFromServer(url.c_str(), answer.hash.c_str()) != 1) {
+    TP_LOG(L"UIMGR", Failure, L"Module download failed");
+    return false;
+  }
+  downloadedBy_ = versions;
+  moduleUpdates_ = state_.moduleUpdates;
+  return true;
+}
+
+// Null: there is nothing to install or discard any more.
+std::shared_ptr<IVM> DriveAcceleration::TakeDownload() {
+  std::shared_ptr<IVM> versions = std::exchange(downloadedBy_, nullptr);
+  return moduleUpdates_ == state_.moduleUpdates ? versions : nullptr;
+}
+
+bool DriveAcceleration::ReplaceVardenUpdate() {
+  std::lock_guard gate(state_.updateGate);
+  const std::shared_ptr<IVM> versions = TakeDownload();
+  if (!versions || versions->ChangeFeatureFile(true, false) != 1) {
+    TP_LOG(L"UIMGR", Failure, L"Module install failed");
+    return false;
+  }
+  versions->SetUpdateStatusComplete();
+  return true;
+}
+
+bool DriveAcceleration::ForceDeleteVardenUpdate() {
+  std::lock_guard gate(state_.updateGate);
+  const std::shared_ptr<IVM> versions = TakeDownload();
+  const bool discarded = versions && versions->ChangeFeatureFile(true, true) == 1;
+  TP_LOG(L"UIMGR", Info,
+         L"VARDEN disable fail/cancel - "
+             << (discarded ? L"delete downloaded files" : L"failed to delete files"));
+  return discarded;
+}
+
+void DriveAcceleration::WriteVARDENT3Data(std::string serialNumber, std::string targetVersion,
+                                          uint8_t state) {
+  if (const std::shared_ptr<IVM> versions = common_.GetVerMgr())
+    versions->CheckVARDENT3File(std::move(serialNumber), std::move(targetVersion), state);
+}
+
+VardenStatusInfo DriveAcceleration::GetVardenStatus() {
+  VardenStatusInfo none;
+  none.status = 5;
+  LoadedLibrary library("VARDENLOGIC");
+  if (!library) {
+    TP_LOG_AS("_GetVardenStatus", L"UIMGR", Failure, L"Unable to Load VARDENLOGIC library");
+    return none;
+  }
+  const auto create = library.Find<CreateVardenLogicFunction>("CreateNew_VARDENLOGIC");
+  if (create == nullptr) {
+    TP_LOG_AS("_GetVardenStatus", L"UIMGR", Failure, L"Failed to load VARDEN BL entry point");
+    return none;
+  }
+  const Owned<IVARDENLOGIC> logic(create());
+  if (!logic) return none;
+  logic->Init();
+  return Ask(*logic);
+}

@@ -1,11 +1,17 @@
 // The drive acceleration: its state, and the update of its module in steps (INotifyUIM tells of
 // them).
+//
+// What was downloaded waits until the acceleration is off, which may take long. It stays with the
+// version manager that fetched it, whatever a rescan puts in its place. If another module was
+// updated meanwhile, it is gone: the version manager would now install that one.
 
 #pragma once
 
 #include "Dev/Pres/UIMGR/common.h"
 #include "Dev/Pres/UIMGR/notify_uim.h"
 #include "Dev/Pres/UIMGR/state.h"
+
+struct U1_UpdateReqData;
 
 class DriveAcceleration {
  public:
@@ -15,9 +21,17 @@ class DriveAcceleration {
   bool ReplaceVardenUpdate();
   bool ForceDeleteVardenUpdate();
   void WriteVARDENT3Data(std::string serialNumber, std::string targetVersion, uint8_t state);
+  void End() { downloadedBy_.reset(); }
   static VardenStatusInfo GetVardenStatus();
 
  private:
+  bool FindModule(const std::wstring& serialNumber, const std::string& featureCode,
+                  U1_UpdateReqData& request);
+  std::shared_ptr<IVM> TakeDownload();
+
   ICommon& common_;
   UIMgrState& state_;
+  // Both are guarded by the update gate.
+  std::shared_ptr<IVM> downloadedBy_;
+  unsigned moduleUpdates_ = 0;  // how many there had been
 };

@@ -48,6 +48,10 @@ class FeatList {
   static const char* PolicyRevision(const IDIComm& drive);
 
  private:
+  void TakeNetworkState(IVM& versions);
+  void TakeServerNotices(IVM& versions);
+  void AddDriveNotice(unsigned disk, const char* item, const char* feedback,
+                      std::string (*state)(IVM&, const std::string& serialNumber));
   // The number of a feature. One that has no fixed number gets the next free one, and keeps it as
   // long as the UI manager lives.
   unsigned GetFeatureIdFromMap(const std::string& code);

@@ -6,6 +6,7 @@
 
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/ProductData/features.h"
+#include "Dev/Foun/ProductData/models.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/versions.h"
 #include "Dev/Pres/UIMGR/feat_list.h"
@@ -169,7 +170,7 @@ void StoreSettings(const Subject& subject) {
 }  // namespace
 
 const char* FeatList::PolicyRevision(const IDIComm& drive) {
-  return drive.isOrvendaUFD() ? "UFDREV00" : drive.GetFWRevision();
+  return drive.isOrvendaUFD() ? product::kFlashRevision : drive.GetFWRevision();
 }
 
 unsigned FeatList::GetFeatureIdFromMap(const std::string& code) {

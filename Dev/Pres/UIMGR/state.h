@@ -80,6 +80,8 @@ struct UIMgrState {
   std::mutex updateGate;
 
   std::atomic<int> scanInProgress{0};  // scans that were asked for and haven't ended
+  // There is no first scan and never will be. It still counts above, so nobody asks for another.
+  std::atomic<bool> startFailed{false};
   std::atomic<bool> uiBlockingOperation{false};
   std::atomic<bool> exitPrepared{false};
 
@@ -97,4 +99,5 @@ struct UIMgrState {
   std::atomic<bool> talveronUpdateStatus{false};
   std::atomic<int> totalUpdateCount{0};
   std::atomic<int> currentUpdateCount{0};
+  std::atomic<unsigned> moduleUpdates{0};  // updates of feature modules that have begun
 };

@@ -1,13 +1,83 @@
 #include "Dev/Pres/UIMGR/stops.h"
 
-bool Stops::PrepareExit() { return state_.scanInProgress == 0; }
-void Stops::SetBlockingOperation(bool) {}
-void Stops::SetUIBlockingOperation() { state_.uiBlockingOperation = true; }
-void Stops::ClearUIBlockingOperation() { state_.uiBlockingOperation = false; }
-void Stops::OnUILeft() {}
-void Stops::OnShutdown() {}
-void Stops::StopPB() {}
-void Stops::StopDIS() {}
-void Stops::StopDM() {}
-void Stops::StopBR() {}
-void Stops::StopFilefetcherIfRunning() {}
+#include "Dev/CPL/system.h"
+#include "Dev/Foun/ProductData/features.h"
+#include "Dev/Pres/UIMGR/platform_object.h"
+#include "Dev/Pres/UIMGR/uimgr.h"
+
+bool Stops::IsScanning() const {
+  return manager_.state.scanInProgress > 0 && !manager_.state.startFailed;
+}
+
+bool Stops::PrepareExit() {
+  UIMgrState& state = manager_.state;
+  if (IsScanning()) return false;
+  if (manager_.telemetry.CheckFITFlag()) manager_.telemetry.AwaitUninstallReport();
+  if (IsScanning()) return false;  // asked for meanwhile
+  if (state.prepareExitCb != nullptr && !state.prepareExitCb()) {
+    TP_LOG(L"UIMGR", Failure, L"UIMGR not ready to exit");
+    return false;
+  }
+  state.exitPrepared = true;
+  return true;
+}
+
+void Stops::SetBlockingOperation(bool running) {
+  TP_LOG(L"UIMgr", Info, L"Blocking operation set to " << static_cast<int>(running));
+}
+
+void Stops::SetUIBlockingOperation() {
+  manager_.state.uiBlockingOperation = true;
+  if (auto* listener = manager_.state.stateChangeListener) listener->UIBlockingSet();
+}
+
+void Stops::ClearUIBlockingOperation() {
+  manager_.state.uiBlockingOperation = false;
+  if (auto* listener = manager_.state.stateChangeListener) listener->UIBlockingClear();
+}
+
+void Stops::OnUILeft() {
+  TP_LOG(L"UIMGR", Info, L"UI left clean up running");
+  if (manager_.state.exitPrepared) return;
+  StopAllLongRunning();
+  ClearUIBlockingOperation();
+  StopFilefetcherIfRunning();
+}
+
+void Stops::OnShutdown() {
+  if (manager_.state.scanInProgress == 0) return;
+  StopAllLongRunning();
+  ClearUIBlockingOperation();
+}
+
+void Stops::StopAllLongRunning() {
+  StopPB();
+  StopDIS();
+  StopDM();
+  StopBR();
+}
+
+void Stops::StopPB() { manager_.SendP2FMessage(product::FeatureId("PB"), "{\"PB_CMD_TYPE\":5}\n"); }
+void Stops::StopDIS() {
+  manager_.SendP2FMessage(product::FeatureId("DIS"), "{\"CMD_TYPE\":9,\"DISK_INDEX\":0}\n");
+}
+void Stops::StopDM() { manager_.SendP2FMessage(product::FeatureId("DM"), "{\"CMD_TYPE\":5}\n"); }
+void Stops::StopBR() { manager_.SendP2FMessage(product::FeatureId("BR"), "{\"BR_CMD_TYPE\":9}\n"); }
+
+void Stops::StopFilefetcherIfRunning() {
+  UIMgrState& state = manager_.state;
+  const int reverting = state.psidRevertState;
+  TP_LOG(L"UIMGR", Info, L"Sarea download status: " << reverting);
+  if (reverting == 1 || reverting == 2) state.psidRevertCancelled = true;
+  if (reverting == 2) return;  // downloaded already
+  if (reverting == 1) {
+    state.psidRevertState = 0;
+  } else if (state.talveronUpdateState.exchange(0) != 1) {
+    return;
+  }
+  const auto system = PlatformObject<ICPLSystem>(
+      state.hostOps, __func__, L"CPL Manager failed to create ICPLSystem instance");
+  if (!system) return;
+  manager_.updates.downloads().GiveUp();
+  system->ForceKillFilefetcher();
+}

@@ -2,21 +2,23 @@
 
 #pragma once
 
-#include "Dev/Pres/UIMGR/common.h"
-#include "Dev/Pres/UIMGR/state.h"
+class UIMgr;
 
 class Stops {
  public:
-  Stops(ICommon& common, UIMgrState& state) : common_(common), state_(state) {}
+  explicit Stops(UIMgr& manager) : manager_(manager) {}
 
+  // False at once while a scan runs. When the application is being uninstalled, it may take 30 s.
   bool PrepareExit();
+  // The service's word of a scan that has started or ended. Scans are counted where they run.
   void SetBlockingOperation(bool running);
   void SetUIBlockingOperation();
   void ClearUIBlockingOperation();
   void OnUILeft();
   void OnShutdown();
 
-  // Each tells one feature to stop what it does.
+  // Each tells one feature to stop what it does: the benchmark, the diagnostic scan, the data
+  // migration, the backup.
   void StopPB();
   void StopDIS();
   void StopDM();
@@ -25,6 +27,8 @@ class Stops {
   void StopFilefetcherIfRunning();
 
  private:
-  ICommon& common_;
-  UIMgrState& state_;
+  bool IsScanning() const;
+  void StopAllLongRunning();
+
+  UIMgr& manager_;
 };

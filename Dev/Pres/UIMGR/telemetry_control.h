@@ -2,12 +2,14 @@
 
 #pragma once
 
-#include "Dev/Pres/UIMGR/common.h"
+#include <condition_variable>
+#include <mutex>
+
 #include "Dev/Pres/UIMGR/state.h"
 
 class TelemetryControl {
  public:
-  TelemetryControl(ICommon& common, UIMgrState& state) : common_(common), state_(state) {}
+  explicit TelemetryControl(UIMgrState& state) : state_(state) {}
 
   void StartFITThread();
   void UpdateSmartData();
@@ -16,13 +18,15 @@ class TelemetryControl {
   void UpdateRIRAAllDiskInfoFile();
   void IncrementBannerClickCount();
 
-  // True when the application is being uninstalled.
+  // True when the application is being uninstalled: its uninstaller leaves a file.
   bool CheckFITFlag();
-  // Asks for the uninstall report, and waits for it.
+  // Asks for the last report, and waits for it up to 30 s.
   void AwaitUninstallReport();
   void UninstallreportComplete();
 
  private:
-  ICommon& common_;
   UIMgrState& state_;
+  std::mutex uninstallMutex_;
+  std::condition_variable uninstallCv_;
+  bool uninstallReportDone_ = false;
 };

@@ -20,6 +20,7 @@ int UIMgr::Init(const char* language, void (*scanComplete)()) {
 void UIMgr::Release() {
   scans.End();
   updates.End();
+  acceleration.End();
   std::atomic_store(&state.verMgr, std::shared_ptr<IVM>());
   banners.End();
   // The feature module manager pushes to the relay, which calls the telemetry controller, which
@@ -33,6 +34,11 @@ void UIMgr::Release() {
 void UIMgr::SetLanguage(const char* language) {
   std::lock_guard lock(state.listsMutex);
   state.language = language;
+}
+
+std::string UIMgr::Language() {
+  std::lock_guard lock(state.listsMutex);
+  return state.language;
 }
 
 void UIMgr::SetAppCrashMessage(const wchar_t* message) {

@@ -2,7 +2,7 @@
 // part that knows about it:
 //
 //   part               file                    what
-//   scans              scans.cpp               initialisation, first scan, rescan
+//   scans              scans.h                 initialisation, first scan, rescan
 //   featList           feat_list.h             what each drive can do; one file for each step
 //   messages           feature_messages.cpp    subscriptions, commands; the relay is msg_handler.h
 //   updates            update_starts.cpp       starts of updates, stages, what the server offers
@@ -66,11 +66,11 @@ class UIMgr : public ICommon {
   FeatureMessages messages{state};
   DevicePresence devices{state};
   DriveAcceleration acceleration{*this, state};
-  Banners banners{*this, state};
-  Stops stops{*this, state};
-  PerfMonitor perfMonitor{*this, state};
-  TelemetryControl telemetry{*this, state};
-  FeatureUsage featureUsage{*this, state};
+  Banners banners{state};
+  Stops stops{*this};
+  PerfMonitor perfMonitor{messages};
+  TelemetryControl telemetry{state};
+  FeatureUsage featureUsage{state};
   UpdateStarts updates{*this, state, updateWorker, riraUpdate};
   Scans scans{*this};
 
@@ -96,6 +96,7 @@ class UIMgr : public ICommon {
     CopyOf(state.sysNoticeList, notices);
   }
   std::string GetFuncLinks() override;
+  std::string Language();
 
   // Callbacks.
   void RegisterNotifyViewCallbackFunc(NotifyViewCallback f) override { state.notifyViewCb = f; }

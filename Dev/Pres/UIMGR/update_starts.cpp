@@ -27,15 +27,12 @@ int PsidRevertState(const std::string& stage) {
 
 UpdateStarts::UpdateStarts(ICommon& common, UIMgrState& state, UpdateThread& updateWorker,
                            RIRAUpdate& riraUpdate)
-    : common_(common),
-      state_(state),
-      updateWorker_(updateWorker),
-      riraUpdate_(riraUpdate),
-      queue_(state.updateGate) {}
+    : common_(common), state_(state), updateWorker_(updateWorker), riraUpdate_(riraUpdate) {}
 
 void UpdateStarts::Start(const char* function, std::function<void()> run) {
   AtBoundary(L"UIMGR", function, [&] {
     queue_.Start([this, function, run = std::move(run)] {
+      std::lock_guard gate(state_.updateGate);
       const Downloads::Scope downloading(downloads_, common_.GetVerMgr());
       AtBoundary(L"UIMGR", function, run);
       state_.talveronUpdateState = 0;  // also when the last stage that it told was the download
@@ -56,7 +53,10 @@ void UpdateStarts::UpdateRIRA(const unsigned& disk) {
 }
 
 void UpdateStarts::UpdateFeature(const std::string& feature) {
-  Start(__func__, [this, feature] { updateWorker_.UpdateFeatureThread(feature); });
+  Start(__func__, [this, feature] {
+    ++state_.moduleUpdates;
+    updateWorker_.UpdateFeatureThread(feature);
+  });
 }
 
 void UpdateStarts::OnRequest_SAreaDownload(unsigned char disk, const std::string& psid,

@@ -6,12 +6,12 @@
 #include <list>
 #include <string>
 
+#include "Dev/Foun/job_queue.h"
 #include "Dev/Pres/UIMGR/Updates/rira_update.h"
 #include "Dev/Pres/UIMGR/Updates/update_thread.h"
 #include "Dev/Pres/UIMGR/common.h"
 #include "Dev/Pres/UIMGR/downloads.h"
 #include "Dev/Pres/UIMGR/state.h"
-#include "Dev/Pres/UIMGR/update_queue.h"
 
 class UpdateStarts {
  public:
@@ -42,5 +42,5 @@ class UpdateStarts {
   UpdateThread& updateWorker_;
   RIRAUpdate& riraUpdate_;
   Downloads downloads_;
-  UpdateQueue queue_;
+  JobQueue queue_{L"UIMGR"};  // one update at a time
 };

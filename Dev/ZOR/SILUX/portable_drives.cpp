@@ -12,6 +12,7 @@
 
 #include "Dev/Foun/ProductData/maker.h"
 #include "Dev/Foun/ProductData/usb_ids.h"
+#include "Dev/Foun/bsd_unit.h"
 #include "Dev/Foun/device_path.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/SILUX/scanner.h"
@@ -125,20 +126,12 @@ mac::io_iterator_t GetIteratorsForRIRADrivers() {
   return drivers;
 }
 
-// The number of the device's disk, which may come up to 15 s after the device. None: the device has
-// left, or has no disk.
 std::optional<int64_t> getBsdUnit(const mac::io_service_t& device) {
-  for (int attempt = 0; attempt < 15; ++attempt) {
-    if (!mac::IORegistryEntryInPlane(device)) {
-      TP_LOG(kModule, Failure, L"Failed to find service in kIOServicePlane in USBDevScannerMac");
-      return std::nullopt;
-    }
-    const auto unit = mac::IORegistryEntrySearchCFProperty(device, "BSD Unit",
-                                                           mac::kIORegistryIterateRecursively);
-    if (unit.exists()) return unit.asInt();
-    mac::Sleep(1s);
+  const auto unit = AwaitBsdUnit(device);
+  if (!unit && !mac::IORegistryEntryInPlane(device)) {
+    TP_LOG(kModule, Failure, L"Failed to find service in kIOServicePlane in USBDevScannerMac");
   }
-  return std::nullopt;
+  return unit;
 }
 
 }  // namespace

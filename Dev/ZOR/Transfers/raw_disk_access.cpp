@@ -49,6 +49,7 @@ bool CheckPathExist(const std::string& path) {
 }
 
 bool MacGenericXfer::_GetAuthorization(const std::string& path) {
+  const mac::io_service_t disk = DiskAt(path);
   const auto rights = OSAL::RequestWithPrompt(PromptText());
   if (!rights) {
     TP_LOG(L"SILUX", Failure, L"AuthorizationCreate failed");
@@ -56,6 +57,11 @@ bool MacGenericXfer::_GetAuthorization(const std::string& path) {
   }
   if (!mac::AuthorizationCopyRights(rights, "system.privilege.admin", kOwnershipTool)) {
     TP_LOG(L"SILUX", Failure, L"AuthorizationFree failed");
+    return false;
+  }
+  // While the dialog was open, another disk may have taken the number of one that left.
+  if (!disk || DiskAt(path) != disk) {
+    TP_LOG(L"SILUX", Failure, L"The disk has left, no access was given to " << path);
     return false;
   }
   mac::NSTask tool;

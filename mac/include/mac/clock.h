@@ -1,6 +1,7 @@
-// The machine's clock. Every process sees a change of it within 10 ms, sleepers included; tests
-// move it (mac/control/control.h). Now() is for dates that are stored or compared, Sleep() for
-// every pause. File times come from the host: never compare them with Now().
+// The machine's clock. Every process sees a change of it within 10 ms, sleepers included, but a
+// WaitFor with more than a minute to go only within a second; tests move it
+// (mac/control/control.h). Now() is for dates that are stored or compared, Sleep() for every pause.
+// File times come from the host: never compare them with Now().
 
 #pragma once
 
@@ -47,8 +48,11 @@ class Deadline {
 namespace clock_inside {
 
 constexpr std::chrono::milliseconds kPatience{2000};
-// How soon a waiting thread sees that the clock has moved.
-constexpr std::chrono::microseconds kLook{10'000};
+// How soon a waiting thread sees that the clock has moved. A service at rest mostly waits long.
+inline std::chrono::microseconds Look(std::chrono::microseconds left) {
+  return std::min(left, left > std::chrono::minutes(1) ? std::chrono::microseconds(1'000'000)
+                                                       : std::chrono::microseconds(10'000));
+}
 
 template <class Ready>
 bool Wait(std::condition_variable& changed, std::unique_lock<std::mutex>& lock, Deadline deadline,
@@ -60,7 +64,7 @@ bool Wait(std::condition_variable& changed, std::unique_lock<std::mutex>& lock, 
     } else if (left.count() == 0) {
       return ready();
     } else {
-      changed.wait_for(lock, std::min(left, kLook));
+      changed.wait_for(lock, Look(left));
     }
   }
   return true;

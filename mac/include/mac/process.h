@@ -44,6 +44,7 @@ class NSTask {
   std::map<std::string, std::string> environment;  // added to the caller's
   std::string standardInput;                       // given whole; empty: nothing to read
   bool captureError = false;                       // else the caller's own standard error
+  bool captureOutput = true;  // else it goes nowhere: for what outlives its starter
 
   bool launch();  // false: errno, and launchError() for people
   bool waitUntilExit(std::optional<std::chrono::seconds> limit = {});  // false: still running

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "Dev/Foun/filesystem.h"
+#include "Dev/Foun/texts.h"
 #include "mac/control/control.h"
 
 using Loader = OSAL::LibraryUtilsImplMac;
@@ -71,10 +72,15 @@ TEST(ModuleLoader, NoLibraryHasNoFunctions) {
   EXPECT_FALSE(Loader::FreeModuleLibrary(nullptr));
 }
 
-TEST(ModuleLoader, WideNamesKeepTheirLowBytes) {
-  void* module = Loader::LoadModuleLibrary(L"\u014cogger");  // 0x4C is "L"
+TEST(ModuleLoader, WidePathsMayHoldAnyLetters) {
+  const Folder folder;
+  const fs::path place = folder.path / "Bücher ドライブ";
+  fs::create_directory(place);
+  fs::create_symlink(kCarriers / "libcarrier-one.dylib", place / "libone.dylib");
+  const std::wstring name = tp_strutils::UTF8ToWide(place / "one");
+  void* module = Loader::LoadModuleLibrary(name.c_str());
   ASSERT_NE(module, nullptr);
-  EXPECT_EQ(Loader::GetModuleLibraryHandle(L"Logger"), module);
+  EXPECT_EQ(Loader::GetModuleLibraryHandle(name.c_str()), module);
   EXPECT_TRUE(Loader::FreeModuleLibrary(module));
 }
 

@@ -54,6 +54,26 @@ TEST(Clock, AdvancingEndsWaits) {
   EXPECT_GE(mac::Uptime() - before, 60s);
 }
 
+TEST(Clock, ALongWaitRests) {
+  TestMachine mac;
+  std::mutex mutex;
+  std::condition_variable changed;
+  std::unique_lock lock(mutex);
+  int looks = 0;
+  std::thread waker([&] {
+    std::this_thread::sleep_for(500ms);
+    std::lock_guard held(mutex);
+    changed.notify_all();
+  });
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_TRUE(mac::WaitFor(changed, lock, 10h, [&] {
+    ++looks;
+    return std::chrono::steady_clock::now() - start >= 500ms;
+  }));
+  EXPECT_LE(looks, 5);
+  waker.join();
+}
+
 TEST(Clock, RebootMakesAllDue) {
   TestMachine mac;
   machine::Later(10h, "test: reboot", {});

@@ -4,11 +4,14 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "mac/bundle.h"
 #include "mac/control/control.h"
 #include "mac/process.h"
 #include "mac/settings.h"
+#include "mac/signing/trailer.h"
+#include "tests/support/child_process.h"
 
 namespace fs = std::filesystem;
 
@@ -101,6 +104,21 @@ TEST(Signature, OfABundleCoversAllItsFiles) {
   fs::remove(bundle / "Contents/out");
   folder.Write("X.app/Contents/MacOS/X", "Program");
   EXPECT_FALSE(verified()) << "a changed file";
+}
+
+TEST(Signature, IsCheckedUntilTheVeryEndOfAProcess) {
+  for (int round = 0; round < 20; ++round) {
+    const pid_t child = Child([] {
+      for (int i = 0; i < 4; ++i) {
+        std::thread([] {
+          for (;;) mac::signing::Digest("content");
+        }).detach();
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      exit(0);
+    });
+    ASSERT_EQ(StatusOf(child), 0);
+  }
 }
 
 TEST(Signature, GivesAProcessItsIdentity) {

@@ -13,6 +13,7 @@
 #include "mac/message_port.h"
 #include "mac/notifications.h"
 #include "mac/process.h"
+#include "tests/support/child_process.h"
 #include "tests/support/run_loop.h"
 
 using namespace std::chrono_literals;
@@ -83,6 +84,32 @@ TEST(MessagePort, TellsAGonePortFromASilentOne) {
   auto next = mac::CFMessagePortCreateLocal("TalUI", nullptr);
   EXPECT_TRUE(next) << "the name is free again";
   EXPECT_FALSE(mac::CFMessagePortIsValid(remote)) << "but this was another port";
+}
+
+// A sender that has heard "not taken" sends again: carried out twice, a setting may change back.
+TEST(MessagePort, DropsWhatItDidNotTakeInTime) {
+  mac::control::TestMachine machine;
+  const pid_t owner = Child([] {
+    std::string heard;
+    auto port = mac::CFMessagePortCreateLocal(
+        "TalUI", [&](int32_t, const std::string& data) { return std::optional(heard += data); });
+    Loop loop(mac::CFMessagePortCreateRunLoopSource(port));
+    pause();
+  });
+  CFMessagePortRef remote;
+  while (!remote) remote = mac::CFMessagePortCreateRemote("TalUI");
+  std::optional<std::string> reply;
+  EXPECT_EQ(Ask(remote, "a", &reply), 0);
+
+  kill(owner, SIGSTOP);
+  waitpid(owner, nullptr, WUNTRACED);
+  EXPECT_EQ(mac::CFMessagePortSendRequest(remote, 7, "b", 50ms, 30s, &reply), -1);
+  EXPECT_EQ(mac::CFMessagePortSendRequest(remote, 7, "c", 50ms, 30s, nullptr), -1);
+  kill(owner, SIGCONT);
+  EXPECT_EQ(Ask(remote, "d", &reply), 0);
+  EXPECT_EQ(reply, "ad");
+  kill(owner, SIGKILL);
+  StatusOf(owner);
 }
 
 TEST(MessagePort, IsGoneWithItsProcess) {

@@ -16,6 +16,7 @@
 #include "mac/machine/machine.h"
 #include "mac/process.h"
 #include "mac/process/table.h"
+#include "tests/support/child_process.h"
 
 using namespace std::chrono_literals;
 
@@ -56,6 +57,21 @@ TEST(Task, EndsWithItsProgramNotWithItsPipe) {
   EXPECT_EQ(task.output(), "done\n");
   EXPECT_EQ(kill(-task.processIdentifier(), 0), 0) << "the sleeper runs on";
   task.endGroup();
+}
+
+// Without a reader, the first word into a pipe ends a program.
+TEST(Task, WithoutOutputItOutlivesItsStarter) {
+  mac::control::TestMachine machine;
+  const std::string done = mac::machine::Folder() + "/done";
+  const pid_t starter = Child([&] {
+    mac::NSTask task = Shell("/usr/bin/sleep 0.2; echo word && echo word && touch '" + done + "'");
+    task.captureOutput = false;
+    EXPECT_TRUE(task.launch());
+    EXPECT_EQ(task.output(), "");
+  });
+  EXPECT_EQ(StatusOf(starter), 0);
+  for (int i = 0; i < 500 && !std::filesystem::exists(done); ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_TRUE(std::filesystem::exists(done));
 }
 
 TEST(Task, LimitLeavesTheProgramToTheCaller) {

@@ -127,6 +127,30 @@ TEST(Disks, CallbacksTellOfEachDiskOnce) {
   EXPECT_THAT(gone, ElementsAre("disk2s1STICK", "disk2"));
 }
 
+// However many events are read at once.
+TEST(Disks, CallbacksTellOfAppearanceBeforeTheEnd) {
+  TestMachine machine({"system"});
+  Loop loop;
+  std::vector<std::string> heard;
+  auto note = [&](const char* what) {
+    return
+        [&heard, &loop, what](const mac::DADiskRef&) { loop.Note([&] { heard.push_back(what); }); };
+  };
+  mac::DASessionRef session = mac::DASessionCreate();
+  const mac::Value stick = mac::Value::dictionary({{"DAVolumeName", "STICK"}});
+  mac::DARegisterDiskDisappearedCallback(session, stick, note("gone"));
+  mac::DARegisterDiskAppearedCallback(session, stick, note("there"));
+  mac::DASessionScheduleWithRunLoop(session, loop.Ref());
+  mac::machine::Change([](mac::machine::Database&) {
+    for (int i = 0; i < 2; ++i) {
+      Macctl("attach flash");
+      Macctl("detach flash");
+    }
+  });
+  ASSERT_TRUE(loop.Until([&] { return heard.size() >= 4; }));
+  EXPECT_THAT(heard, ElementsAre("there", "gone", "there", "gone"));
+}
+
 TEST(Mounts, FilesStayWithTheirVolume) {
   TestMachine machine({"usb-sata"});
   const std::string mount = MountPoint("disk2s1");

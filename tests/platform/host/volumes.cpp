@@ -158,6 +158,15 @@ TEST(DiskOffline, FailsWhileAVolumeIsInUse) {
   EXPECT_THAT(LogRecords(), Contains(EndsWith("SetDiskOffline: Failed to set offline disk")));
 }
 
+TEST(DiskOffline, IsNotSaidOfADiskThatCannotBeDescribed) {
+  TestMachine machine;
+  const auto before = MountedDevices();
+  Macctl("fault da.description disk3 times=always");
+  mac::control::SetClockSpeed(20);
+  EXPECT_FALSE(DiskObject()->SetDiskOffline(3));
+  EXPECT_EQ(MountedDevices(), before);
+}
+
 TEST(DeviceAccess, WaitsForADiskThatComesBack) {
   TestMachine machine;
   mac::control::SetClockSpeed(20);

@@ -94,3 +94,26 @@ TEST_P(EachVersion, FormatsEachFileSystemIntoEachOther) {
     }
   }
 }
+
+TEST_P(EachVersion, FormatsAContainerThatIsNamedByItsPartition) {
+  QuickMachine machine(GetParam());
+  bool sizeSet = false;
+  for (auto [wanted, layout] :
+       {std::pair(L"APFS", "apfs{New} 8190"), {L"ExFAT", "exfat New/64K 8190"}}) {
+    ASSERT_EQ(Diskutil({"partitionDisk", "disk2", "MBR", "apfs", "Old", "0b"}).status, 0);
+    EXPECT_TRUE(DiskObject()->FormatPartition(kDisk, L"APFS", 0, "disk2s1", L"New", wanted, L"64",
+                                              sizeSet));
+    EXPECT_EQ(LayoutOf("usb-sata"), layout);
+  }
+}
+
+// Its table begins with a partition of the system's own, which nothing else may touch.
+TEST(LargeDisk, GetsItsUnitSizeOnTheUsersPartition) {
+  QuickMachine machine;
+  constexpr uint64_t kSectors = 4'000'000'000, kSize = kSectors * 512;
+  Macctl("detach usb-sata");
+  Macctl("attach usb-sata sectors=" + std::to_string(kSectors));
+  ASSERT_TRUE(DiskObject()->InitializeAndFormatDisk(kDisk, kSize));
+  EXPECT_TRUE(DiskObject()->SetAllocationSizeForDisk(kDisk, kSize));
+  EXPECT_EQ(LayoutOf("usb-sata"), "msdos EFI 200, exfat NewVolume/128K 1952923");
+}

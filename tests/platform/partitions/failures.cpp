@@ -191,6 +191,19 @@ TEST(NewVolumes, ThatStayAwayAreNoFullSuccess) {
                                                  "apfs.Here. 1024"));
 }
 
+TEST(NewVolumes, OfApfsThatStayAwayAreAFailure) {
+  QuickMachine machine;
+  Macctl("fault volume.mount disk3s1 times=always");
+  bool sizesSet = false;
+  EXPECT_FALSE(DiskObject()->FormatPartition(kDisk, L"ExFAT", 0, "disk2s1", L"Away", L"APFS", L"",
+                                             sizesSet));
+  EXPECT_EQ(LayoutOf("usb-sata"), "apfs{Away (not mounted)} 8190");
+  EXPECT_FALSE(DiskObject()->CreatePartitions(
+      kDisk, L"MBR",
+      {{L"Away", L"APFS", 1024 * kMiB, L""}, {L"Here", L"ExFAT", 1024 * kMiB, L"64"}}, sizesSet));
+  EXPECT_EQ(LayoutOf("usb-sata"), "apfs{Away (not mounted)} 1024, exfat Here/64K 1024");
+}
+
 TEST(NewVolumes, AreWaitedForBesideThoseThatWereThere) {
   QuickMachine machine;
   ASSERT_EQ(Diskutil({"partitionDisk", "disk2", "GPT", "apfs", "Work", "0b"}).status, 0);
@@ -246,6 +259,24 @@ TEST(Refused, IsWhatCouldHitTheWrongDisk) {
       << "the form of the command is unknown";
   EXPECT_FALSE(disk->CreatePartitions(kDisk, L"MBR", {}, sizesSet));
   EXPECT_EQ(AllBut(""), before);
+}
+
+TEST(Refused, IsDeletingForWhatCannotGrow) {
+  QuickMachine machine;
+  ASSERT_EQ(Diskutil({"partitionDisk", "disk2", "MBR", "exfat", "Films", "1000000000b", "apfs",
+                      "Work", "1000000000b", "exfat", "Notes", "0b"})
+                .status,
+            0);
+  const std::string before = LayoutOf("usb-sata");
+  for (auto [grows, goes, fileSystem] : {std::tuple("disk2s1", "disk2s2", L"APFS"),
+                                         {"disk2s1", "disk2s3", L"ExFAT"},
+                                         {"disk2s2", "disk3", L"APFS"}}) {
+    std::string grown = grows, deleted = goes;
+    std::wstring system = fileSystem;
+    EXPECT_FALSE(
+        DiskObject()->DeleteAndReSizePartition(kDisk, 0, grown, 0, 0, deleted, system, false));
+    EXPECT_EQ(LayoutOf("usb-sata"), before) << grows << " over " << goes;
+  }
 }
 
 TEST(Shrinking, HasLimits) {

@@ -41,3 +41,16 @@ struct RunningService {
 
 // Compares what they mean, not how they are written.
 inline Json::Value Parsed(const std::string& text) { return ParseJson(text).value(); }
+
+// Members of a request, and those of its answer.
+struct Exchange {
+  const char *request, *answer;
+};
+
+inline void ExpectAnswers(RunningService& running, InterfacePort& ui,
+                          const std::vector<Exchange>& exchanges) {
+  for (const auto& [request, answer] : exchanges) {
+    running.Ask(request);
+    EXPECT_EQ(ui.NextEvent(), Parsed(R"({"from":"SVC",)" + std::string(answer) + "}")) << request;
+  }
+}

@@ -9,18 +9,6 @@ using testing::StrEq;
 
 namespace {
 
-struct Exchange {
-  const char *request, *answer;
-};
-
-void ExpectAnswers(RunningService& running, InterfacePort& ui,
-                   const std::vector<Exchange>& exchanges) {
-  for (const auto& [request, answer] : exchanges) {
-    running.Ask(request);
-    EXPECT_EQ(ui.NextEvent(), Parsed(R"({"from":"SVC",)" + std::string(answer) + "}")) << request;
-  }
-}
-
 constexpr char kOk[] = R"("to":"all","cmd":"result","param":{"result":"Ok"})";
 constexpr char kNotOk[] = R"("to":"all","cmd":"result","param":{"result":"Not Ok"})";
 
@@ -95,7 +83,7 @@ TEST(TakingPart, TheMarkIsSetOnceAndClearedOnce) {
 TEST(TakingPart, ClosingANoticeIsRemembered) {
   RunningService running;
   InterfacePort ui("TalUI");
-  EXPECT_CALL(running.uiManager, StopFilefetcherIfRunning);
+  EXPECT_CALL(running.uiManager, StopFilefetcherIfRunning).Times(2);  // and at the end
   EXPECT_CALL(running.uiManager, SendDataToServer(2)).Times(2);
   ASSERT_TRUE(running.service.Start());
   const auto closed = [] {

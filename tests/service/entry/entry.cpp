@@ -6,6 +6,7 @@
 
 #include <functional>
 
+#include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/json.h"
 #include "Dev/Pres/TalSVCLib/message.h"
 #include "mac/host.h"
@@ -17,18 +18,39 @@ namespace fs = ghc::filesystem;
 
 namespace {
 
-constexpr char kBackup[] = "{24176dd1-e710-4367-8c6f-83665d2b84c3}";
+constexpr char kProgram[] = "OrvendaTalveronSVC.app/Contents/MacOS/OrvendaTalveronSVC";
 
-mac::NSTask StartService() {
+// The product with a plug-in of the test's own, which pushes each command back. Its identifier is
+// its load name.
+struct ProductWithPlugIn {
+  explicit ProductWithPlugIn(const std::string& loadName) {
+    for (const auto& file : fs::directory_iterator(ProductFile("."))) {
+      if (!fs::is_directory(file))
+        fs::create_symlink(fs::canonical(file), folder / file.path().filename());
+    }
+    fs::create_directories((folder / kProgram).parent_path());
+    fs::copy_file(ProductFile("Tests/featmodules/plugin/libtest-feature.dylib"),
+                  folder / ("lib" + loadName + ".dylib"));
+  }
+  ~ProductWithPlugIn() { fs::remove_all(folder); }
+
+  const fs::path folder = [] {
+    std::string name = fs::temp_directory_path() / "product-XXXXXX";
+    return fs::path(mkdtemp(name.data()));
+  }();
+};
+
+mac::NSTask StartService(const std::map<std::string, std::string>& environment = {}) {
   mac::NSTask service;
-  service.launchPath = ProductFile("OrvendaTalveronSVC.app/Contents/MacOS/OrvendaTalveronSVC");
+  service.launchPath = ProductFile(kProgram);
+  service.environment = environment;
   EXPECT_TRUE(service.launch()) << service.launchError();
   return service;
 }
 
-// A service that is busy refuses, so it is told again.
+// A service that is busy refuses, in its first scan above all, so it is told again.
 void TellToEnd(const mac::NSTask& service, const std::function<bool()>& heard) {
-  for (int i = 0; i < 300 && !heard(); ++i) {
+  for (int i = 0; i < 2000 && !heard(); ++i) {
     if (i % 10 == 0) kill(service.processIdentifier(), SIGUSR1);
     std::this_thread::sleep_for(20ms);
   }
@@ -68,18 +90,23 @@ Json::Value Next(const std::string& command, size_t known) {
 
 TEST(Service, ServesItsUserInterfacesUntilItIsToldToEnd) {
   control::TestMachine machine;
-  mac::NSTask service = StartService();
+  const std::string feature = product::PlugInOf("PO");
+  const ProductWithPlugIn product(feature);
+  mac::NSTask service = StartService({{"MAC_EXECUTABLE", product.folder / kProgram}});
   mac::NSTask desktop = DesktopApplication();
   while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
 
   const auto result = [](size_t known) { return Next("result", known)["param"]["result"]; };
   Ask("registerName", R"({"uiMsgServerName":"TalUI"})");
   EXPECT_EQ(result(0), "Ok");
-  Ask("registerFeatCB",
-      R"({"uiMsgServerName":"TalUI","featMsgCallbacks":[")" + std::string(kBackup) + R"("]})");
+  Ask("registerFeatCB", R"({"uiMsgServerName":"TalUI","featMsgCallbacks":[")" + feature + R"("]})");
   EXPECT_EQ(result(1), "Ok");
-  Ask("featCMD", R"({"GUID":")" + std::string(kBackup) + R"(","msg":"{}"})");
+  for (size_t i = 0; i == 0 || Next("status", i - 1)["param"]["status"] != "idle"; ++i) {
+    Ask("queryState", "{}");
+  }
+  Ask("featCMD", R"({"GUID":")" + feature + R"(","msg":"a command"})");
   EXPECT_EQ(Next("featCMD_Resp", 0)["to"], "talUI");
+  EXPECT_EQ(Next("featCMD_Result", 0)["param"]["msg"], "a command");
 
   // The command-line client comes and goes, and nothing changes for the other.
   const Ended asked = TalCLI(R"({"to":"SVC","cmd":"getUIBlocking"})");

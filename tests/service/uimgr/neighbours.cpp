@@ -1,9 +1,14 @@
 #include "tests/service/uimgr/neighbours.h"
 
 extern "C" int GetNewFEATMODULES(FEATMODULES** out) {
-  static PlayedModules modules;
-  *out = &modules;
-  return 1;
+  *out = madeModules;
+  return madeModules ? 1 : 2;
+}
+
+extern "C" void CreateNew_FIT(IFITC** out) { *out = new PlayedTelemetry(*madeModules); }
+
+std::shared_ptr<IVM> LoadVersionManager() {
+  return std::shared_ptr<IVM>(loadedVersions, [](IVM*) {});
 }
 
 void UpdateThread::UpdateTalveronThread() { onUpdate("application"); }
@@ -30,5 +35,7 @@ bool RIRAUpdate::CheckRIRAUpdatable_SArea(const AdditionalFeatureForOneDrive&, s
 bool RIRAUpdate::CheckRIRAUpdatable_SArea_PSID(const AdditionalFeatureForOneDrive&, std::string&) {
   return false;
 }
-void RIRAUpdate::UpdateOprStageProgress(const std::string&, const std::string&) {}
+void RIRAUpdate::UpdateOprStageProgress(const std::string& operation, const std::string& stage) {
+  if (const auto report = common_->GetNotifyOprStageProgressCbFunc()) report(operation, stage);
+}
 void RIRAUpdate::SendFITDataImmediately() {}

@@ -6,12 +6,49 @@
 #include <map>
 #include <set>
 
+#include "Dev/App/TELEMETRYUI/telemetry_controller.h"
 #include "Dev/Pres/UIMGR/uimgr.h"
 #include "tests/support/played_modules.h"
 #include "tests/support/played_versions.h"
 
 // What an update worker does when it is started; it is given the run, such as "feature DIS".
 inline std::function<void(const std::string& run)> onUpdate = [](const std::string&) {};
+
+// What the initialisation makes and loads; null: there is none.
+inline PlayedModules* madeModules = nullptr;
+inline PlayedVersions* loadedVersions = nullptr;
+
+// Writes down its commands with those of the feature modules, such as "telemetry UpdateSMART".
+class PlayedTelemetry : public IFITC {
+ public:
+  explicit PlayedTelemetry(PlayedModules& notes) : notes_(notes) {}
+
+  void Init(INotifyUIM*) override {}
+  void SetMessageHandler(MsgHandler*) override { Note("SetMessageHandler"); }
+  bool RequestUnloadComponents() override { return false; }
+  bool SetTimerEvent() override { return Note("SetTimerEvent"); }
+  bool SendFITImmediately() override { return Note("SendFITImmediately"); }
+  bool SendDataToServer(unsigned disk) override {
+    return Note("SendDataToServer " + std::to_string(disk));
+  }
+  bool StartFITThread() override { return Note("StartFITThread"); }
+  bool PrepareUninstallMessage() override { return Note("PrepareUninstallMessage"); }
+  bool UpdateSMART() override { return Note("UpdateSMART"); }
+  void GetFeatureUsage() override { Note("GetFeatureUsage"); }
+  void SetFeatureUsage(std::string&& usage) override { Note("SetFeatureUsage " + usage); }
+  void IncrementBannerClickCount() override { Note("IncrementBannerClickCount"); }
+  void UpdateRIRAAllDiskInfoFile() override { Note("UpdateRIRAAllDiskInfoFile"); }
+  void FITPauseSending() override { Note("FITPauseSending"); }
+  void FITResumeSending() override { Note("FITResumeSending"); }
+
+ private:
+  bool Note(const std::string& command) {
+    notes_.Note("telemetry", command);
+    return true;
+  }
+
+  PlayedModules& notes_;
+};
 
 // A server that knows drives by their serial numbers.
 class PlayedServer : public PlayedVersions {
@@ -42,6 +79,7 @@ struct Neighbourhood {
     manager->state.featModules.Set(Owned<FEATMODULES>(&modules));
     manager->state.verMgr = std::shared_ptr<IVM>(&server, [](IVM*) {});
     manager->messages.StartRelay();
+    manager->state.fitCtrl.Set(std::make_shared<PlayedTelemetry>(modules));
   }
 
   PlayedModules modules;

@@ -8,6 +8,7 @@
 #include "mac/disks.h"
 #include "mac/disks/layout.h"
 #include "mac/drives/proof.h"
+#include "mac/machine/machine.h"
 #include "mac/process.h"
 #include "tests/support/log_records.h"
 #include "tests/support/transfers.h"
@@ -182,6 +183,25 @@ TEST(RawDisk, RefusedByTheAdministrator) {
       ElementsAre("4 SILUX _GetAuthorization: AuthorizationFree failed", failed,
                   "4 SILUX _GetAuthorization: AuthorizationCreate failed", failed,
                   "4 SILUX _GetAuthorization: AuthorizationExecuteWithPrivileges failed", failed));
+}
+
+// The next drive takes the disk number of one that leaves.
+TEST(RawDisk, ConsentIsNotForADiskThatCameMeanwhile) {
+  const control::TestMachine machine({"sd-card"});
+  const std::string node = "/dev/r" + DiskOf("sd-card");
+  control::Run({"set", "prompt", "hold"});
+  auto opened = std::async(std::launch::async, [&] { return Node(node)->Open(true); });
+  ASSERT_TRUE(mac::machine::Await(
+      [] {
+        return control::Run({"show", "prompts"}).size() == 1;
+      },
+      std::chrono::minutes(1)));
+  control::Run({"detach", "sd-card"});
+  control::Run({"attach", "sata"});
+  ASSERT_EQ("/dev/r" + DiskOf("sata"), node);
+  control::Run({"set", "prompt", "grant"});
+  EXPECT_EQ(opened.get(), 2);
+  EXPECT_EQ(mac::raw::open(node), -1) << "still the system's";
 }
 
 TEST(RawDisk, AsksInTheApplicationsLanguage) {

@@ -9,5 +9,7 @@ int main() {
   // A peer that has gone is an error of the write, not the service's end.
   signal(SIGPIPE, SIG_IGN);
   TalSVCInterface service(std::make_unique<TalSVCMonitorMac>());
-  return service.Init() == 1 && service.Run() == 1 ? 0 : -1;
+  const bool done =
+      service.Init() == 1 && service.RegisterDevNotification() == 1 && service.Run() == 1;
+  return done ? 0 : -1;
 }

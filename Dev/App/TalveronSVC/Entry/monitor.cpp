@@ -53,21 +53,47 @@ bool TalSVCMonitorMac::IsAppAlreadyRunning() {
   return another;
 }
 
+int TalSVCMonitorMac::Init() {
+  mac::NSLog("[INFO] TAL_SVC_MONITOR Init Start");
+  notificationController_ = TalveronSVCNotificationController::init();
+  mac::NSLog("[INFO] TAL_SVC_MONITOR Init End");
+  return notificationController_ ? 1 : 2;
+}
+
+int TalSVCMonitorMac::RegisterDevNotification() {
+  notificationController_->registerDevNotification([this](auto type, const std::string& text) {
+    CheckDeviceAttachDetach(type, text);
+    mac::NSLog("[INFO] TAL_SVC_MONITOR RegisterDevNotification");
+  });
+  return 1;
+}
+
+void TalSVCMonitorMac::CheckDeviceAttachDetach(_eDeviceNotificationType type,
+                                               const std::string& deviceText) {
+  const std::wstring text = tp_strutils::UTF8ToWide(deviceText);
+  if (type == kDeviceArrived) service_->DeviceArrived(text.c_str());
+  if (type == kDeviceRemoved) service_->DeviceLeft(text.c_str());
+}
+
 int TalSVCMonitorMac::Run(std::shared_ptr<TalSVC> service) {
-  exit_ = mac::SignalSource(SIGUSR1, [&service = *service] { HandleSVCGracefulExit(service); });
+  exit_ = mac::SignalSource(SIGUSR1, [this] { HandleSVCGracefulExit(); });
   mac::CFRunLoopAddSource(mac::CFRunLoopGetMain(), exit_);
   CreateShortcut();
+  service_ = service.get();
   service->Start();  // logs its failures; the port answers all the same
-  mac::CFRunLoopRun();
+  volumes_.emplace(
+      [this](auto type, const std::string& text) { CheckDeviceAttachDetach(type, text); });
+  notificationController_->run();
   return 1;
 }
 
 // On the main run loop, outside the signal's own context. A refusal changes nothing: the next
 // signal tries again.
-void TalSVCMonitorMac::HandleSVCGracefulExit(TalSVC& service) {
+void TalSVCMonitorMac::HandleSVCGracefulExit() {
   mac::NSLog("[INFO] SVC ---- HandleSVCGracefulExit");
-  if (!service.Stop()) return;
-  service.OnShutdownSignal();
+  if (!service_->Stop()) return;
+  volumes_.reset();
+  service_->OnShutdownSignal();
   mac::CFRunLoopStop(mac::CFRunLoopGetMain());
 }
 

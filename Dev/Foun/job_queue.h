@@ -1,0 +1,33 @@
+// Jobs that follow each other on one thread, whoever asks for them.
+
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <thread>
+
+class JobQueue {
+ public:
+  // `module` is the library's word in the log.
+  explicit JobQueue(const wchar_t* module) : module_(module) {}
+  ~JobQueue() { End(); }
+
+  // Returns at once. The job runs after those that were asked for before. What it throws is logged.
+  void Start(std::function<void()> job);
+
+  // Waits for the job that runs. Those that wait behind it are dropped.
+  void End();
+  // The same for good: later jobs are dropped, too.
+  void Close();
+
+ private:
+  void Run();
+
+  const wchar_t* const module_;
+  std::mutex mutex_;
+  std::deque<std::function<void()>> waiting_;
+  bool running_ = false;  // the thread will still look at `waiting_`
+  bool closed_ = false;
+  std::thread thread_;
+};

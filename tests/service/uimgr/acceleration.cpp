@@ -1,0 +1,114 @@
+// The module of the drive acceleration is updated in steps, between which anything may happen.
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "tests/service/uimgr/neighbours.h"
+#include "tests/support/machine.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class ModuleServer : public PlayedServer {
+ public:
+  bool SendU1AndGetV1(const U1_UpdateReqData& asked, V1_UpdateResData& answer) override {
+    request = asked.functionName + " " + asked.model + " " + asked.currentVersion + " " +
+              asked.latestVersion + " " + asked.serialNumber;
+    answer.available = available;
+    answer.url = "https://server/module";
+    return true;
+  }
+  int DownloadFeatureFromServer(const wchar_t*, const char*) override { return 1; }
+  int ChangeFeatureFile(bool, bool discard) override {
+    changes.push_back(discard ? "discarded" : "installed");
+    return 1;
+  }
+
+  std::string request;
+  int available = 0;
+  std::vector<std::string> changes;
+};
+
+struct Acceleration : testing::Test {
+  Acceleration() {
+    UIM_FuncInfo module;
+    module.id = 30;
+    module.info.name = "VARDEN";
+    module.info.loVersion = "1.0";
+    module.info.seVersion = "1.1";
+    AdditionalFeatureForOneDrive drive;
+    drive.sn = L"S";
+    drive.mn = L"M";
+    drive.funcList = {module};
+    at.manager->state.additionalFeatList = {{}, drive};
+    at.manager->state.addFeatList = {{30, module}};
+    Rescan(server);
+  }
+  void Rescan(ModuleServer& next) {
+    std::atomic_store(&at.manager->state.verMgr, std::shared_ptr<IVM>(&next, [](IVM*) {}));
+  }
+
+  ModuleServer server, next;
+  Neighbourhood at;
+  INotifyUIM& steps = *at.manager->GetUIMListener();
+};
+
+}  // namespace
+
+TEST_F(Acceleration, WhatWasDownloadedIsInstalledAfterARescan) {
+  EXPECT_FALSE(steps.ReplaceVardenUpdate()) << "nothing was downloaded";
+  EXPECT_FALSE(steps.DownloadVardenUpdate("unknown", L"VARDEN"));
+  EXPECT_EQ(server.request, "");
+  server.available = 2;
+  EXPECT_FALSE(steps.DownloadVardenUpdate("S", L"VARDEN"));
+  server.available = 0;
+
+  EXPECT_TRUE(steps.DownloadVardenUpdate("S", L"VARDEN"));
+  EXPECT_EQ(server.request, "VARDEN M 1.0 1.1 S");
+  Rescan(next);
+  EXPECT_TRUE(steps.ReplaceVardenUpdate());
+  EXPECT_TRUE(steps.DownloadVardenUpdate("S", L"VARDEN"));
+  EXPECT_TRUE(steps.ForceDeleteVardenUpdate());
+  EXPECT_FALSE(steps.ForceDeleteVardenUpdate());
+  EXPECT_THAT(server.changes, ElementsAre("installed"));
+  EXPECT_THAT(next.changes, ElementsAre("discarded"));
+}
+
+// The version manager would install the module that it downloaded last.
+TEST_F(Acceleration, AnotherModulesUpdateTakesItsPlace) {
+  EXPECT_TRUE(steps.DownloadVardenUpdate("S", L"VARDEN"));
+  std::promise<void> updated;
+  onUpdate = [&](const std::string&) { updated.set_value(); };
+  at.manager->UpdateFeature("DIS");
+  updated.get_future().wait();
+  EXPECT_FALSE(steps.ReplaceVardenUpdate());
+  EXPECT_FALSE(steps.ForceDeleteVardenUpdate());
+  EXPECT_THAT(server.changes, IsEmpty());
+}
+
+TEST_F(Acceleration, ItsStateIsThatOfTheDrive) {
+  control::TestMachine machine;
+  const struct {
+    const char* machine;
+    int status;
+    const char* serialNumber;
+    unsigned detail;
+  } cases[] = {
+      {R"({"supported":true,"serial":"","error":0})", 2, "", 0},
+      {R"({"supported":true,"serial":"S","error":0})", VardenStatusInfo::kActive, "S", 0},
+      {R"({"supported":true,"serial":"S","error":17})", 7, "S", 17},
+      {R"({"supported":true,"serial":"S","error":5})", 0, "", 5},
+      {R"({"supported":false,"serial":"","error":0,"reason":9})", 1, "", 9},
+      {R"({"supported":false,"serial":"S","error":0,"reason":9})", 11, "S", 9},
+  };
+  for (const auto& row : cases) {
+    control::Run({"set", "varden", row.machine});
+    const VardenStatusInfo status = steps.GetVardenStatus();
+    EXPECT_EQ(status.status, row.status) << row.machine;
+    EXPECT_EQ(status.serialNumber, row.serialNumber) << row.machine;
+    EXPECT_EQ(status.detail, row.detail) << row.machine;
+  }
+}
