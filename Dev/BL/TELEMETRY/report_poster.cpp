@@ -1,6 +1,7 @@
 #include "Dev/BL/TELEMETRY/report_poster.h"
 
 #include "Dev/BL/SRVCOMM/address_override.h"
+#include "Dev/BL/SRVCOMM/http_request.h"
 #include "Dev/BL/SRVCOMM/http_response.h"
 #include "Dev/BL/SRVCOMM/report_client.h"
 #include "Dev/BL/SRVCOMM/uri_parser.h"
@@ -24,38 +25,15 @@ std::string _GetServerAddressFromFile() {
                                                        : InstallationText("ReportUrl").value_or("");
 }
 
-// What follows the address's path.
-const char* _GetFITServerSubAddress(REPO::FIT_REPORT_TYPE type) {
-  switch (type) {
-    case REPO::kFeedback:
-      return "?type=feedback";
-    case REPO::kBug:
-      return "?type=bug";
-    case REPO::kCrash:
-      return "?type=crash_new";
-    case REPO::kHardware:
-      return "?type=hwinfo";
-    case REPO::kSmart:
-      return "?type=smart_new";
-    case REPO::kUninstall:
-      return "?type=uninstall";
-    case REPO::kPath:
-      return "/la/Orvenda%20Talveron%20(Windows)/1/0";
-    case REPO::kTelemetry:
-      return "?type=telemetry";
-  }
-  return "";
-}
-
-std::string PostRequest(const std::string& host, const std::string& path, const std::string& body) {
-  return "POST " + path + " HTTP/1.1\r\n" +                           //
-         "Content-Length: " + std::to_string(body.size()) + "\r\n" +  //
-         "Content-Type: application/json\r\n" +                       //
-         "Host: " + host + "\r\n" +                                   //
-         "Accept: */*\r\n" +                                          //
-         "Accept-Encoding: identity;q=1.0, *;q=0\r\n" +               //
-         "Connection: Close\r\n\r\n" + body;
-}
+// What follows the address's path, by type.
+constexpr const char* kSubAddresses[] = {"?type=feedback",
+                                         "?type=bug",
+                                         "?type=crash_new",
+                                         "?type=hwinfo",
+                                         "?type=smart_new",
+                                         "?type=uninstall",
+                                         "/la/Orvenda%20Talveron%20(Windows)/1/0",
+                                         "?type=telemetry"};
 
 bool Contains(const std::string& text, const char* word) { return text.find(word) != text.npos; }
 
@@ -78,8 +56,9 @@ bool ReportPoster::_SendReportImp(const std::string& body, FIT_REPORT_TYPE type)
     return failed(L"SSL Connection Error, policy check failed");
   if (!client.Verify_Certificate(server.Host())) return false;  // the client has logged why
 
-  const std::string path = server.Path() + _GetFITServerSubAddress(type);
-  if (!client.Send(PostRequest(server.Host(), path, body))) return failed(L"Failed to send data");
+  const std::string path = server.Path() + kSubAddresses[type];
+  if (!client.Send(PostRequest(server.Host(), path, "application/json", body)))
+    return failed(L"Failed to send data");
   std::string response;
   // A server that closes without a word has accepted nothing.
   if (!client.Recv(response) || response.empty()) return failed(L"Failed to recv data");

@@ -6,9 +6,10 @@
 #include <map>
 
 #include "Dev/BL/MODELLIST/model_list.h"
+#include "Dev/BL/TELEMETRY/attached_drives.h"
 #include "Dev/Foun/encoding.h"
+#include "tests/logic/driveinfo/fake_drives.h"
 #include "tests/logic/telemetry/reporting.h"
-#include "tests/support/played_drives.h"
 
 namespace {
 
@@ -18,45 +19,45 @@ constexpr char kPlain[] = "{4AAAA849-00D7-401F-9211-67B1F8E67BD0}",
                kMakers[] = "{E10A5912-0F75-46D7-9018-756C4CD2EFF9}",
                kClient[] = "{B59E0DFE-7B61-44C4-8859-BD5ED69F3DA6}";
 
+struct LogPlan {
+  int32_t size, failsAt;  // offsets
+};
+
 // Pages of one letter each.
 class PlayedLog : public ISILDevTelemetryLog {
  public:
-  PlayedLog(int32_t size, int32_t failsAt) : size_(size), failsAt_(failsAt) {}
+  explicit PlayedLog(const LogPlan& plan) : plan_(plan) {}
   void Release() override { delete this; }
   int ReadPage(int32_t offset) override {
     page_ = offset / kPageSize;
-    return offset == failsAt_ ? 2 : 1;
+    return offset == plan_.failsAt ? 2 : 1;
   }
   std::string GetVersion() override { return "V" + std::to_string(page_); }
-  int32_t GetSize() override { return size_; }
+  int32_t GetSize() override { return plan_.size; }
   std::vector<uint8_t> GetData() override { return {static_cast<uint8_t>('a' + page_)}; }
 
  private:
-  const int32_t size_, failsAt_;
+  const LogPlan plan_;
   int page_ = 0;
 };
 
-struct PlayedStorage : ISILManager, ISILDevIndexList {
-  void Release() override {}
-  eZOR_Err Init() override { return ZOR_OK; }
-  eZOR_Err UnloadAll() override { return ZOR_OK; }
-  eZOR_Err Scan(ISILDevIndexList**) override { return ZOR_FAILED; }
-  eZOR_Err ScanWithPath(ISILDevIndexList**, const char*) override { return ZOR_FAILED; }
-  eZOR_Err ScanCardReaders(ISILDevIndexList**) override { return ZOR_FAILED; }
-  unsigned GetCount() const override { return 1; }
-  eZOR_Err GetDevIndex(const ISILDevIndex** index, unsigned) const override {
-    *index = nullptr;
-    return ZOR_OK;
+class PlayedLevels : public ISILDevPowerLeveling {
+ public:
+  explicit PlayedLevels(int result, bool isSupported)
+      : result_(result), isSupported_(isSupported) {}
+  void Release() override { delete this; }
+  int GetPowerLevelingSupported(bool* isSupported) override {
+    *isSupported = isSupported_;
+    return result_;
   }
-  eZOR_Err CreateObj(void** object, const ISILDevIndex*, const char* id) const override {
-    const auto log = logs.find(id);
-    if (log == logs.end()) return ZOR_FAILED;
-    *object =
-        static_cast<ISILDevTelemetryLog*>(new PlayedLog(log->second.first, log->second.second));
-    return ZOR_OK;
+  int GetMaxPower(uint8_t* level) override {
+    *level = 200;
+    return 1;
   }
 
-  std::map<std::string, std::pair<int32_t, int32_t>> logs;  // size, and the offset that fails
+ private:
+  const int result_;
+  const bool isSupported_;
 };
 
 class DriveLogs : control::TestMachine, Installed, public testing::Test {
@@ -66,25 +67,29 @@ class DriveLogs : control::TestMachine, Installed, public testing::Test {
   using ModelsOf = void (IMODELLIST::*)(std::vector<TelemetryModelInfo>&);
 
   // A drive that this list means.
-  static PlayedDrive Listed(ModelsOf models) {
+  FakeDrive Listed(ModelsOf models) const {
     const auto list = LoadObject<CreateModelListFunction>("MODELLIST", "CreateNew_ModelList");
     std::vector<TelemetryModelInfo> rows;
     ((*list).*models)(rows);
-    std::string revision = rows.at(0).firmware;
+    FakeDrive drive(DeviceInterface::NVME, rows.at(0).model);
+    std::string revision = rows[0].firmware;
     std::replace(revision.begin(), revision.end(), '*', '7');
-    return {rows[0].model, "S1", revision};
+    drive.firmwareRevision = revision;
+    for (const auto& [id, log] : logs_)
+      drive.others[id] = [log = log] { return static_cast<void*>(new PlayedLog(log)); };
+    return drive;
   }
 
   // What the server would get of this one drive: version and content of each log.
-  std::string Logs(const PlayedDrive& drive) const {
-    PlayedDrives drives;
-    drives.drives = {drive};
+  static std::string Logs(const FakeDrive& drive) {
+    FakeDrives drives({drive});
+    drives->UpdateDiskInfo();
+    const FITTelemetryInfo info(*drives, {&drives.storage, &drives.storage}, "8.3.0");
     std::string logs;
-    for (const std::string& text :
-         FITTelemetryInfo(drives, {&storage_, &storage_}, "8.3.0").GetAllTelemetryData()) {
+    for (const std::string& text : info.GetAllTelemetryData()) {
       const Json::Value record = *ParseJson(text);
       EXPECT_EQ(record.size(), 10u);
-      EXPECT_EQ(record["SN"], "S1");
+      EXPECT_EQ(record["FR"].asString(), drive.firmwareRevision.data());
       EXPECT_EQ(record["TalVer"], "8.3.0");
       Bytes content;
       tp_encoder::Base64Decode(content, record["Data"].asString());
@@ -93,29 +98,51 @@ class DriveLogs : control::TestMachine, Installed, public testing::Test {
     return logs;
   }
 
-  PlayedStorage storage_;
+  std::map<std::string, LogPlan> logs_;
 };
 
 }  // namespace
 
 TEST_F(DriveLogs, EachModelHasItsOwn) {
-  storage_.logs = {{kPlain, {513, -1}},
-                   {kEnhanced, {0, -1}},
-                   {kExtended, {1536, 1024}},  // its last page can't be read
-                   {kMakers, {1536, -1}},
-                   {kClient, {1536, -1}}};
-  const PlayedDrive plain = Listed(&IMODELLIST::GetTelemetryTargetModel);
+  logs_ = {{kPlain, {513, -1}},
+           {kEnhanced, {0, -1}},
+           {kExtended, {1536, 1024}},  // its last page can't be read
+           {kMakers, {1536, -1}},
+           {kClient, {1536, -1}}};
+  const FakeDrive plain = Listed(&IMODELLIST::GetTelemetryTargetModel);
   EXPECT_EQ(Logs(plain), "V0ab ");
   EXPECT_EQ(Logs(Listed(&IMODELLIST::GetTelemetryQLS30TargetModel)), "V0a V0abc ");
   EXPECT_EQ(Logs(Listed(&IMODELLIST::GetTelemetryQLS40TargetModel)), "V0a ");
 
-  const std::string& model = plain.model;
-  const std::string& revision = plain.revision;
-  for (const PlayedDrive& other : std::vector<PlayedDrive>{{model, "S1", revision + "7"},
-                                                           {model, "S1", revision.substr(1)},
-                                                           {model, "S1", ""},
-                                                           {model.substr(0, 5), "S1", revision}})
-    EXPECT_EQ(Logs(other), "") << other.model << " " << other.revision;
+  const std::string revision = plain.firmwareRevision.data();
+  for (const std::string& other : {revision + "7", revision.substr(1), std::string()}) {
+    FakeDrive drive = plain;
+    drive.firmwareRevision = other;
+    EXPECT_EQ(Logs(drive), "") << other;
+  }
+  FakeDrive shorter = plain;
+  shorter.modelNumber = std::string("Orvenda");
+  EXPECT_EQ(Logs(shorter), "");
+}
+
+TEST_F(DriveLogs, ThePowerLevelIsTheDrivesOwn) {
+  const struct {
+    int result;
+    bool isSupported;
+    int level;
+  } kCases[] = {{1, true, 200}, {1, false, -2}, {9, true, -2}, {2, true, -1}};
+  for (const auto& given : kCases) {
+    FakeDrive drive;
+    drive.isSolidState = true;
+    drive.others[ISILDevPowerLeveling::kInterface] = [&] {
+      return static_cast<void*>(new PlayedLevels(given.result, given.isSupported));
+    };
+    FakeDrives drives({drive});
+    drives->UpdateDiskInfo();
+    const auto attached = ReadAttachedDrives(*drives, {&drives.storage, &drives.storage}, 1);
+    ASSERT_EQ(attached.all.size(), 1u);
+    EXPECT_EQ(attached.all[0]["MaxPowerLeveling"], given.level);
+  }
 }
 
 TEST_F(DriveLogs, LongOnesTravelInPieces) {
