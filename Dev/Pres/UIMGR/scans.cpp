@@ -26,9 +26,9 @@ class ScanTurn {
   std::lock_guard<RecursiveMutex> scan_;
 };
 
-void ResumeTelemetry(ICommon& manager) {
+void TellTelemetry(ICommon& manager, void (IFITC::*command)()) {
   AtBoundary(L"UIMGR", __func__, [&] {
-    if (IFITC* telemetry = manager.GetPFITCtrl()) telemetry->FITResumeSending();
+    if (IFITC* telemetry = manager.GetPFITCtrl()) (telemetry->*command)();
   });
 }
 
@@ -37,10 +37,10 @@ class Rest {
  public:
   explicit Rest(ICommon& manager) : manager_(manager) {
     manager_.PausePerfMon();
-    if (IFITC* telemetry = manager_.GetPFITCtrl()) telemetry->FITPauseSending();
+    TellTelemetry(manager_, &IFITC::FITPauseSending);
   }
   ~Rest() {
-    ResumeTelemetry(manager_);
+    TellTelemetry(manager_, &IFITC::FITResumeSending);
     manager_.ResumePerfMon();
   }
   Rest(const Rest&) = delete;
@@ -82,7 +82,7 @@ void Scans::_InitThread() {
 
   const ScanTurn turn(state);
   AtBoundary(L"UIMGR", "_FirstScanAndPostRoutine", [this] { _FirstScanAndPostRoutine(); });
-  ResumeTelemetry(manager_);
+  TellTelemetry(manager_, &IFITC::FITResumeSending);
   --state.scanInProgress;
   _NotifyBlockingOperationCompleted(kFirstScan);
 }
@@ -149,7 +149,7 @@ void Scans::_FirstScanAndPostRoutine() {
   Tell(state.updateBalloonAlarmCb);
   manager_.featList.DispatchSysNotice();
   manager_.telemetry.StartFITThread();
-  if (IFITC* telemetry = state.fitCtrl.get()) telemetry->GetFeatureUsage();
+  TellTelemetry(manager_, &IFITC::GetFeatureUsage);
   manager_.banners.UpdateBannerInfo();
   TP_LOG(L"UIMGR", Info, L"First scan completed");
   modules.FirstScanCompleted();

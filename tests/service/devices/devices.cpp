@@ -188,6 +188,19 @@ TEST(Devices, LeaveUnnoticedWithoutTheDesktopApplication) {
   });
 }
 
+TEST(Devices, AKindThatCannotBeWatchedCostsNoOther) {
+  Watching service;
+  Fault({"registry.port"});
+  EXPECT_EQ(TalSVCMonitorMac().Init(), 2) << "nothing can be watched";
+  Fault({"registry.notify", "IOUSBHostDevice", "times=2"});  // the first kind
+  service.While([&] {
+    Move("detach", {"usb-sata", "sd-express"});
+    EXPECT_EQ(service.Next(1)[0].substr(0, 11), "-parent_id:");
+    Move("attach", {"usb-sata", "sd-express"});
+    EXPECT_THAT(service.Next(1), ElementsAre("+" + TextOf("sd-express")));
+  });
+}
+
 // A card gets the number of a drive that was there at the start.
 TEST(Devices, CardsAreKnownByMoreThanTheirNumber) {
   Watching service;
