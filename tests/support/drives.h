@@ -21,6 +21,7 @@ class Drives {
     manager_->UpdateDiskInfo();
   }
 
+  const Service& service() const { return service_; }
   IDIM* operator->() const { return manager_.get(); }
   IDIM& operator*() const { return *manager_; }
 

@@ -1,0 +1,51 @@
+// Updates of internal drives, by a new manager each. A test may exchange the flasher.
+
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "Dev/BL/FWUPDATE/manager.h"
+#include "Dev/Foun/ProductData/drives.h"
+#include "Dev/Foun/host.h"
+#include "tests/support/drives.h"
+#include "tests/support/update_packages.h"
+
+namespace fs = ghc::filesystem;
+
+class Updates : public testing::Test {
+ protected:
+  explicit Updates(const std::vector<std::string>& drives) : drives_(drives) {
+    using OSAL::SystemUtilsImplMac;
+    const fs::path built =
+        SystemUtilsImplMac::MakeNativePath(SystemUtilsImplMac::GetCurrentExeDir());
+    fs::create_directories(libraries_ / "Tests/fwupdate/bin");
+    for (const auto& file : fs::directory_iterator(built))
+      if (!file.is_directory())
+        fs::create_symlink(fs::canonical(file), libraries_ / file.path().filename());
+    setenv("MAC_EXECUTABLE", (libraries_ / "Tests/fwupdate/bin/test").c_str(), 1);
+  }
+
+  static PackageOptions For(const std::string& drive, PackageOptions more = {}) {
+    more["model"] = product::IdentityOf(drive).model;
+    return more;
+  }
+
+  int Update(const std::string& drive, const UpdatePackage& package) {
+    return Update(drives_.IndexOf(drive), package, package.version);
+  }
+  int Update(unsigned disk, const UpdatePackage& package, const std::string& image) {
+    const Owned<IFWUPDATE> updater(CreateNew_FWUMgr());
+    updater->SetBL(&*drives_);
+    updater->SetZOR(&drives_.service().Manager(), &drives_.service().List());
+    updater->SetCPL(platform_.get());
+    const Bytes key = package.Key();
+    return updater->DownloadFirmware(disk, package.file.c_str(), image.c_str(), key.data(),
+                                     static_cast<unsigned char>(key.size()));
+  }
+
+  const Drives drives_;
+  const fs::path libraries_ = std::getenv("MAC_MACHINE") + std::string("/own libraries");
+
+ private:
+  const Owned<ICPLManager> platform_{CreateNew_CPL_Manager()};
+};
