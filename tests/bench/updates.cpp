@@ -1,7 +1,5 @@
 // An update of a portable drive with an image of 8 MiB, beside what nothing shortens: `unzip` of
 // its package, and the transfer of the image.
-#include <algorithm>
-
 #include "Dev/BL/PORTUPDATE/manager.h"
 #include "Dev/Foun/ProductData/drives.h"
 #include "bench.h"

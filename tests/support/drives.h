@@ -21,7 +21,6 @@ class Drives {
     manager_->UpdateDiskInfo();
   }
 
-  const Service& service() const { return service_; }
   IDIM* operator->() const { return manager_.get(); }
   IDIM& operator*() const { return *manager_; }
 

@@ -48,8 +48,8 @@ int WithKey(const std::string& text, const Call& call) {
   return call(key.data(), key.size());
 }
 
-// From the lines that are as the pattern says. It would call itself for each character of others,
-// however long they are.
+// From the lines that are as the pattern says. Longer ones are passed over: the matcher calls
+// itself for each character.
 std::vector<std::string> Names(const std::string& list, const char* pattern) {
   const std::regex wanted(pattern);
   std::vector<std::string> names;
@@ -133,6 +133,7 @@ PlainFile RIRAUpdateManager::VariantImage(const Package& package, unsigned varia
   constexpr size_t kNumber = 9, kDigits = 2;
   const std::vector<std::string> revisions = Names(package.list, kRevision);
   std::vector<std::string> names = Names(package.list, kVariant);
+  // Drives give their number as two decimal digits, in four bits each.
   const auto isOther = [&](const std::string& name) {
     return tp_strutils::HexStringToUint(name.substr(kNumber, kDigits)) != variant;
   };

@@ -19,6 +19,8 @@ class Internal : public Updates {
 };
 
 TEST_F(Internal, DriveTakesTheImageOfItsVariant) {
+  drives_.drives[IndexOf("sata")].readBuffer = "02000000";
+  size_t size = 65536;  // of the first image
   for (const std::string drive : {"system", "sata"}) {
     SCOPED_TRACE(drive);
     const UpdatePackage package = Downloaded("FWUP", For(drive, {{"variants", "01,00,02"}}));
@@ -27,7 +29,7 @@ TEST_F(Internal, DriveTakesTheImageOfItsVariant) {
     EXPECT_EQ(dlopen((libraries_ / "libFWFLASH.dylib").c_str(), RTLD_LAZY | RTLD_NOLOAD), nullptr)
         << "the next package may bring a new one";
     EXPECT_EQ(Revision(drive), package.version);
-    EXPECT_EQ(ReceivedFirmware(drive), FirmwareImage(package.version, 65536 + 4096));
+    EXPECT_EQ(ReceivedFirmware(drive), FirmwareImage(package.version, size += 4096));
   }
 }
 

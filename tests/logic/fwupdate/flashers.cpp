@@ -3,7 +3,9 @@
 #include <openssl/sha.h>
 
 #include "tests/logic/fwupdate/updates.h"
+#ifndef __SANITIZE_ADDRESS__
 #include "tests/support/freed_memory.h"
+#endif
 
 namespace {
 
@@ -18,7 +20,7 @@ class Flashers : public Updates {
     fs::create_symlink(libraries_ / ("lib" + library + ".dylib"), link);
   }
   int Update(const UpdatePackage& package, const std::string& image = "image") {
-    return Updates::Update(drives_.IndexOf("sata"), package, image);
+    return Updates::Update(IndexOf("sata"), package, image);
   }
 };
 
@@ -39,7 +41,7 @@ TEST_F(Flashers, OnlyImageArrivesByteForByte) {
   EXPECT_EQ(Update(Packed(files)), 1);
   const auto records = control::Records("flash");
   ASSERT_EQ(records.size(), 1u);
-  EXPECT_EQ(records[0]["disk"].asUInt(), drives_.IndexOf("sata"));
+  EXPECT_EQ(records[0]["disk"].asUInt(), IndexOf("sata"));
   EXPECT_EQ(records[0]["digest"].asString(), DigestOf(image));
 
   control::Run({"set", "flash.result", "17"});

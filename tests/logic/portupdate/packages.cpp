@@ -1,7 +1,9 @@
 // What can't be done ends with a truthful code, and leaves the drive as it was.
 
 #include "tests/logic/portupdate/updates.h"
+#ifndef __SANITIZE_ADDRESS__
 #include "tests/support/freed_memory.h"
+#endif
 
 namespace {
 
