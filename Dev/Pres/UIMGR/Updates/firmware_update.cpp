@@ -26,7 +26,7 @@ void Report(ICommon& common, const Drive& drive, const char* stage) {
 }
 
 // The package; empty on failure.
-std::wstring _DownloadFWBinary(const UpdateRun& run, const V1_UpdateResData& update) {
+std::wstring _DownloadFWBinary(const UpdateRun& run, const UpdateAnswer& update) {
   run.SetDetail(FWU_NOT_DOWNLOADED);
   return AtBoundary(L"UIMGR", kFunction, std::wstring(), [&] {
     const std::wstring url = UTF8ToWide(update.url);
@@ -51,7 +51,7 @@ Loaded<IFWUPDATE> FWUPDATELoad() {
 }
 
 eFWU_Err Write(const UpdateRun& run, unsigned disk, const std::wstring& package,
-               const V1_UpdateResData& update) {
+               const UpdateAnswer& update) {
   const Loaded<IFWUPDATE> updater = FWUPDATELoad();
   if (!updater) return FWU_NO_LIBRARY;
   // What it throws is gone with the library.
@@ -77,7 +77,7 @@ void RemoveStagingFolder() {
   if (ghc::filesystem::exists(folder, failed)) RemoveUsedFiles(folder);
 }
 
-eFWU_Err FetchAndWrite(const UpdateRun& run, const Drive& drive, const V1_UpdateResData& update) {
+eFWU_Err FetchAndWrite(const UpdateRun& run, const Drive& drive, const UpdateAnswer& update) {
   const std::wstring package = _DownloadFWBinary(run, update);
   if (package.empty()) return FWU_NOT_DOWNLOADED;
   const eFWU_Err result = AtBoundary(L"UIMGR", kFunction, FWU_BAD_PACKAGE, [&] {
@@ -99,8 +99,7 @@ eFWU_Err Update(const UpdateRun& run, unsigned disk, eFWU_Err& last) {
   }
   TP_LOG_AS(kFunction, L"UIMGR", Info, L"Firmware update start requested [DISK " << disk << L"]");
 
-  V1_UpdateResData update;
-  const WipeAtEnd wipe(update.packageKey);
+  UpdateAnswer update;
   const eFWU_Err answer = AtBoundary(L"UIMGR", kFunction, FWU_NO_ANSWER, [&] {
     Report(run.common, *drive, "SSDFWUpdateOpr_Stage_1_Download_FW");
     const std::string revision = tp_strutils::WideToUTF8(drive->fr);

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "Dev/Foun/boundary.h"
-#include "Dev/Foun/wipe.h"
 #include "Dev/Pres/UIMGR/Updates/update_run.h"
 #include "Dev/Pres/UIMGR/Updates/update_thread.h"
 #include "mac/clock.h"
@@ -117,8 +116,7 @@ unsigned Replace(const UpdateRun& run, const Drive& drive, const UIM_FuncInfo& f
   std::optional<PerfMonPause> pause;  // ends when the module is back
   const ModuleAway away(modules, feature);
 
-  V1_UpdateResData answer;
-  const WipeAtEnd wipe(answer.packageKey);
+  UpdateAnswer answer;
   if (run.Ask(kFunction, drive, {module.name, module.loVersion, module.seVersion}, answer) !=
       FWU_DONE)
     return kNothingToFetch;

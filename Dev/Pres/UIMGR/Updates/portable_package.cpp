@@ -23,7 +23,7 @@ void RemoveWorkingFolder(const char* caller, const char* unknown) {
   if (failed) TP_LOG_AS(caller, L"UIMGR", Failure, unknown << failed.value());
 }
 
-bool TakeKeyFromHash(V1_UpdateResData& update) {
+bool TakeKeyFromHash(UpdateAnswer& update) {
   std::string both = update.hash;
   const WipeAtEnd wipe(both);
   Wipe(update.hash);

@@ -16,7 +16,7 @@ void RemoveWorkingFolder(const char* caller, const char* unknown);
 
 // Bridges and secure areas have "digest_key" in `hash`: afterwards it is the digest alone, and the
 // key is in `packageKey`. False: there is none.
-bool TakeKeyFromHash(V1_UpdateResData& update);
+bool TakeKeyFromHash(UpdateAnswer& update);
 
 // What is asked of the server for a secure area. `offer` is "from_to".
 UpdateRun::Wanted SecureArea(const AdditionalFeatureForOneDrive& drive, const std::string& offer);

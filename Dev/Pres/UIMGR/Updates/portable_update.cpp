@@ -3,7 +3,6 @@
 
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/json.h"
-#include "Dev/Foun/wipe.h"
 #include "Dev/Pres/UIMGR/Updates/portable_package.h"
 #include "Dev/Pres/UIMGR/Updates/rira_update.h"
 
@@ -78,8 +77,7 @@ class PortableUpdate {
   }
 
   eFWU_Err Take(const Step& step, const UpdateRun::Wanted& wanted) const {
-    V1_UpdateResData update;
-    const WipeAtEnd wipeKey(update.packageKey), wipeHash(update.hash);
+    UpdateAnswer update;
     const eFWU_Err answer = AtBoundary(L"UIMGR", step.function, FWU_NO_ANSWER, [&] {
       Report(step.downloading);
       return run_.Ask(step.function, drive_, wanted, update, !step.hasKeyInHash);
@@ -92,7 +90,7 @@ class PortableUpdate {
     return FetchAndWrite(step, update);
   }
 
-  eFWU_Err FetchAndWrite(const Step& step, const V1_UpdateResData& update) const {
+  eFWU_Err FetchAndWrite(const Step& step, const UpdateAnswer& update) const {
     run_.SetDetail(FWU_NOT_DOWNLOADED);
     const std::unique_lock turn(workingFolder_, std::try_to_lock);
     // A reverted drive may still wait for the image that lies there.
@@ -112,7 +110,7 @@ class PortableUpdate {
     return result;
   }
 
-  bool Fetch(const Step& step, const V1_UpdateResData& update, std::wstring& folder,
+  bool Fetch(const Step& step, const UpdateAnswer& update, std::wstring& folder,
              std::wstring& package) const {
     const bool fetched = AtBoundary(L"UIMGR", step.function, false, [&] {
       return run_.versions->DownloadPortableImageFromServer(

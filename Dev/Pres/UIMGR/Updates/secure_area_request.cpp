@@ -5,7 +5,6 @@
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/json.h"
-#include "Dev/Foun/wipe.h"
 #include "Dev/Pres/UIMGR/Updates/portable_package.h"
 #include "Dev/Pres/UIMGR/Updates/rira_update.h"
 #include "mac/clock.h"
@@ -90,8 +89,7 @@ class ImageRequest {
     const std::optional<Drive> drive = run_.FindDrive(answer_["PR_DISK_INDEX"].asUInt());
     std::string offer;
     if (!drive || !offers_.CheckRIRAUpdatable_SArea_PSID(*drive, offer)) return kNothingForDrive;
-    V1_UpdateResData update;
-    const WipeAtEnd wipeKey(update.packageKey), wipeHash(update.hash);
+    UpdateAnswer update;
     const eFWU_Err asked = run_.Ask(kFunction, *drive, SecureArea(*drive, offer), update);
     if (asked == FWU_UNAVAILABLE) return kUnavailable;
     if (asked == FWU_UNAVAILABLE_2) return kUnavailable2;
@@ -105,7 +103,7 @@ class ImageRequest {
     return Download(update);
   }
 
-  Result Download(const V1_UpdateResData& update) {
+  Result Download(const UpdateAnswer& update) {
     std::error_code failed;
     if (fs::exists(WorkingFolder(), failed)) RemoveUsedFiles(WorkingFolder());
     std::wstring folder, package;

@@ -20,7 +20,7 @@ std::optional<Drive> UpdateRun::FindDrive(unsigned disk) const {
 }
 
 eFWU_Err UpdateRun::Ask(const char* caller, const Drive& drive, const Wanted& update,
-                        V1_UpdateResData& answer, bool needsKey) const {
+                        UpdateAnswer& answer, bool needsKey) const {
   const auto failure = [&](eFWU_Err result, const char* which) {
     TP_LOG_AS(caller, L"UIMGR", Failure, L"Failed to get further update info" << which);
     return result;

@@ -2,8 +2,7 @@
 // questions to the server, and the reports of how it went.
 //
 //   const UpdateRun run(*common_);
-//   V1_UpdateResData answer;
-//   const WipeAtEnd key(answer.packageKey), digestAndKey(answer.hash);
+//   UpdateAnswer answer;
 //   if (run.Ask(__func__, drive, {"FWUP", "KES00101", "KES00201"}, answer) != FWU_DONE) ...
 
 #pragma once
@@ -15,7 +14,16 @@
 #include "Dev/BL/FWUPDATE/manager.h"
 #include "Dev/BL/VERMGR/version_manager.h"
 #include "Dev/Foun/filesystem.h"
+#include "Dev/Foun/wipe.h"
 #include "Dev/Pres/UIMGR/common.h"
+
+// Leaves no key behind; it may be in either member.
+struct UpdateAnswer : V1_UpdateResData {
+  ~UpdateAnswer() {
+    Wipe(packageKey);
+    Wipe(hash);
+  }
+};
 
 class UpdateRun {
  public:
@@ -35,7 +43,7 @@ class UpdateRun {
   // Where the update lies. FWU_DONE, FWU_NO_ANSWER, FWU_UNAVAILABLE or FWU_UNAVAILABLE_2; failures
   // are logged for `caller`. With `needsKey` an answer without the package's key is none.
   eFWU_Err Ask(const char* caller, const AdditionalFeatureForOneDrive& drive, const Wanted& update,
-               V1_UpdateResData& answer, bool needsKey = false) const;
+               UpdateAnswer& answer, bool needsKey = false) const;
 
   // What the next failure report says, unless a download has its own reason. Without it the server
   // would read the last download's success.
