@@ -46,10 +46,11 @@ Conversation::Conversation() {
   loop_ = loop.get_future().get();
 }
 
+// The last message is confirmed first, or the service would take it for lost.
 Conversation::~Conversation() {
-  mac::CFMessagePortInvalidate(port_);
   mac::CFRunLoopStop(loop_);
   listening_.join();
+  mac::CFMessagePortInvalidate(port_);
 }
 
 // A service that is slow to confirm a request carries it out all the same.
