@@ -5,6 +5,7 @@
 
 #include <regex>
 
+#include "Dev/Pres/TalSVCLib/message.h"
 #include "mac/host.h"
 #include "mac/machine/machine.h"
 #include "tests/support/server.h"
@@ -32,6 +33,15 @@ class Installed : public testing::Test {
     return service;
   }
 
+  // The answers are for the application.
+  static void RegisterApplication() {
+    while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+    MsgXPort request, reply;
+    request.Set(
+        R"({"to":"SVC","from":"TalUI","cmd":"registerName","params":{"uiMsgServerName":"TalUI"}})");
+    EXPECT_TRUE(MsgXPortClient("TalSVC").Say(request, reply));
+  }
+
   static std::string Ask(const std::string& command) {
     const Ended asked = TalCLI({R"({"to":"SVC","cmd":")" + command + R"("})"});
     EXPECT_EQ(asked.status, 0) << command << ": " << asked.errors;
@@ -55,20 +65,21 @@ class Installed : public testing::Test {
   const std::string support_ =
       *mac::UserDirectory(mac::Directory::kApplicationSupport) + "/Orvenda/Orvenda Talveron";
   Servers servers_;
-  mac::NSTask desktop_ = DesktopApplication();
+  mac::NSTask application_ = DesktopApplication();
 };
 
 }  // namespace
 
 // The policy server falls silent in the middle of the first scan, and is back for the next one.
 TEST_F(Installed, ShowsEveryDriveWithWhatItCan) {
-  Fault({"server", "T2", "silent"});
+  Macctl("fault server T2 silent");
   mac::NSTask service = Start();
+  RegisterApplication();
   while (servers_.Requests("T2").empty()) std::this_thread::sleep_for(10ms);
   kill(service.processIdentifier(), SIGUSR1);
   AwaitInSystemLog("HandleSVCGracefulExit");
   EXPECT_THAT(Ask("queryState"), HasSubstr("blockingOpInProgress")) << "it doesn't end in a scan";
-  control::Run({"fault", "off"});
+  Macctl("fault off");
   servers_.Stop();
   EXPECT_THAT(Overview(), HasSubstr("Orvenda SSD 901 (disk, the system's)"));
 
@@ -78,16 +89,17 @@ TEST_F(Installed, ShowsEveryDriveWithWhatItCan) {
   EXPECT_THAT(all, ContainsRegex("Ruvask [^\n]*\n[^\n]*firmware RUV00101, 8.6 GB[^\n]*\n"
                                  "  features: [^\n]*portable drives[^\n]*\n"
                                  "  update: firmware RUV00101 to RUV00102"));
-  control::Run({"detach", "usb-nvme"});
+  Macctl("detach usb-nvme");
   Ask("refresh");
   EXPECT_THAT(Overview(), Not(HasSubstr("Ruvask")));
-  control::Run({"attach", "usb-nvme"});
+  Macctl("attach usb-nvme");
   Ask("refresh");
   EXPECT_EQ(Overview(), all);
 
   kill(service.processIdentifier(), SIGUSR1);
   EXPECT_TRUE(service.waitUntilExit(30s));
   EXPECT_EQ(service.terminationStatus(), 0);
+  EXPECT_TRUE(application_.waitUntilExit(30s)) << "it is told to exit";
 }
 
 // Killed while it stores what it has learnt, at first of the drives, then of the server.
