@@ -38,8 +38,7 @@ std::function<void()> UnzipAndTransfer() {
     Require(ProgramOutput("/usr/bin/unzip", {"-o", file, "-d", folder}).has_value());
     Bytes image(kImage);
     Require(std::ifstream(plain).read(reinterpret_cast<char*>(image.data()), kImage).good());
-    const Portable drive =
-        Ready(TheService().Make<ISIL_PortableSSD>(kDrive, ISIL_PortableSSD::kInterface));
+    const Portable drive = Ready(TheService().Make<ISIL_PortableSSD>(kDrive));
     for (size_t offset = 0; offset < kImage; offset += kChunk) {
       Bytes chunk(&image[offset], &image[offset] + kChunk);
       Require(drive->FirmwareImageDownload(chunk, offset) == 1);
@@ -49,10 +48,7 @@ std::function<void()> UnzipAndTransfer() {
 }
 
 std::function<void()> Update() {
-  const auto& list = TheService().List();
-  const ISILDevIndex* index = nullptr;
-  unsigned char disk = 0;
-  while (list.GetDevIndex(&index, disk) == ZOR_OK && index != &TheService().Index(kDrive)) ++disk;
+  const auto disk = static_cast<unsigned char>(TheService().PlaceOf(kDrive));
   const std::shared_ptr<ICPLManager> platform(CreateNew_CPL_Manager(),
                                               SILC_DeleteByRelease<ICPLManager>());
   return [=] {
