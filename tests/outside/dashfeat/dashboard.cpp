@@ -69,7 +69,8 @@ TEST_F(Dashboard, KeepsWhatDrivesSayUntilItIsStopped) {
   control::SetClockSpeed(200);
   const int degrees = Ask(R"({"HOME_CMD_TYPE":7})")["TEMPERATURE"].asInt();
   EXPECT_TRUE(AwaitLast(degrees));
-  control::Run({"drive", "sata", "temperature=71"});
+  for (const mac::Value& drive : control::Run({"show", "drives"}).items())
+    control::Run({"drive", drive["name"].asString(), "temperature=71"});
   EXPECT_TRUE(AwaitLast(71)) << "the drive is asked again";
   EXPECT_TRUE(HasHistoryOpen());
 
