@@ -35,10 +35,8 @@ class DesktopApplication {
 
 // An object that has asked the drive; null when nobody can or the drive doesn't answer.
 template <class Interface>
-Owned<Interface> Asked(const ISILManager& manager, const ISILDevIndex& drive, const char* id) {
-  void* made = nullptr;
-  manager.CreateObj(&made, &drive, id);
-  Owned<Interface> object(static_cast<Interface*>(made));
+Owned<Interface> Asked(const ISILManager& manager, const ISILDevIndex& drive) {
+  auto object = Make<Interface>(manager, drive);
   if (object && object->Execute() != DEV_OK) return nullptr;
   return object;
 }
@@ -73,10 +71,10 @@ bool ShowDrives() {
   const ISILDevIndex* drive = nullptr;
   for (unsigned i = 0; drives->GetDevIndex(&drive, i) == ZOR_OK; ++i) {
     std::printf("type %d  disk %-3u %s\n", drive->IntfType(), drive->PhyDrvNo(), drive->DevPath());
-    const auto info = Asked<ISILDevInfo>(*manager, *drive, kInterfaceDevInfo);
+    const auto info = Asked<ISILDevInfo>(*manager, *drive);
     if (!info) continue;
     ShowIdentity(*info);
-    const auto smart = Asked<ISILDevSMARTInfo>(*manager, *drive, kInterfaceDevSmartInfo);
+    const auto smart = Asked<ISILDevSMARTInfo>(*manager, *drive);
     if (smart) ShowHealth(*smart);
     std::printf("\n");
   }

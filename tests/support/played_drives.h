@@ -22,6 +22,7 @@ struct PlayedDrive {
   std::string cid{};
   uint32_t powerCycles = 0;
   bool hasRecord = true;
+  std::string readBuffer;
 };
 
 class PlayedRecord : public IDIComm {
@@ -33,7 +34,7 @@ class PlayedRecord : public IDIComm {
   const char* GetSerialNo() const override { return drive_.serial.c_str(); }
   const char* GetFWRevision() const override { return drive_.revision.c_str(); }
   const char* GetModelName() const override { return drive_.model.c_str(); }
-  const char* GetReadBuffer() const override { return ""; }
+  const char* GetReadBuffer() const override { return drive_.readBuffer.c_str(); }
   const char* GetORVersion() const override { return ""; }
   const char* GetManufacturer() const override { return ""; }
   bool IsSSD() const override { return drive_.ssd; }

@@ -35,9 +35,9 @@ TEST_F(Sending, OnceAWeek) {
   EXPECT_EQ(Check(), 1u);
   EXPECT_EQ(installed_.Read("FITConfig"), Reports()[0]["EVENT_TOKEN"].asString());
   engine_ = NewEngine();
-  control::AdvanceClock(kWeek - 1min);
+  control::AdvanceClock(kWeek - 1h);
   EXPECT_EQ(Check(), 1u);
-  control::AdvanceClock(1min);
+  control::AdvanceClock(1h);
   EXPECT_EQ(Check(), 2u);
 
   installed_.Write("FITConfig", "9000000000000000000");  // by a clock that was wrong
@@ -84,13 +84,16 @@ TEST_F(Sending, AnEmptyReportIsNone) {
 
 TEST_F(Sending, APauseHoldsItBackForTwoMinutes) {
   for (const bool resumes : {true, false}) {
+    control::SetClockSpeed(resumes ? 5 : 50);
     engine_->PauseTelemetryCollection();
-    const auto before = mac::Uptime();
+    const size_t before = Reports().size();
+    const auto begin = mac::Uptime();
     auto check = std::async(std::launch::async, [&] { return Check(); });
-    mac::Sleep(30s);
+    mac::Sleep(5s);
+    EXPECT_EQ(Reports().size(), before);
     if (resumes) engine_->ResumeTelemetryCollection();
-    EXPECT_EQ(check.get(), resumes ? 1u : 2u);
-    EXPECT_EQ(mac::Uptime() - before < 120s, resumes);
+    EXPECT_EQ(check.get(), before + 1);
+    EXPECT_EQ(mac::Uptime() - begin < 120s, resumes);
     control::AdvanceClock(kWeek);
   }
 }

@@ -58,7 +58,7 @@ TEST(Service, EndsWithoutItsUserInterfaces) {
   mac::NSTask service = StartService();
   mac::NSTask desktop = DesktopApplication();
   while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
-  Fault({"app", "exit"});
+  Macctl("fault app exit");
   Ask("registerName", R"("params":{"uiMsgServerName":"TalUI"})");
   TellToEnd(service, [] { return !Heard("exit").empty(); });
   EXPECT_TRUE(service.isRunning());
