@@ -76,10 +76,10 @@ TEST_F(TelemetryFeature, GivesEachCommandItsOwnAnswerOrNone) {
 // Sending takes minutes when the server says nothing, but neither other commands nor the end wait.
 TEST_F(TelemetryFeature, AnswersAndEndsWhileAReportIsSent) {
   const Servers servers;
-  Fault({"server", "report", "silent"});
+  Macctl("fault server report silent");
   ReplaceFile(product / "smartData", R"({"application":"Orvenda Talveron"})");
   Send(10);
-  while (control::Run({"show", "faults"}).size() != 0) std::this_thread::sleep_for(5ms);
+  while (Macctl("show faults").size() != 0) std::this_thread::sleep_for(5ms);
   Send(3);
   Send(7, "counts");
   EXPECT_TRUE(AwaitAll());

@@ -69,7 +69,8 @@ TEST_F(Dashboard, KeepsWhatDrivesSayUntilItIsStopped) {
   control::SetClockSpeed(200);
   const int degrees = Ask(R"({"HOME_CMD_TYPE":7})")["TEMPERATURE"].asInt();
   EXPECT_TRUE(AwaitLast(degrees));
-  control::Run({"drive", "sata", "temperature=71"});
+  for (const mac::Value& drive : Macctl("show drives").items())
+    Macctl("drive " + drive["name"].asString() + " temperature=71");
   EXPECT_TRUE(AwaitLast(71)) << "the drive is asked again";
   EXPECT_TRUE(HasHistoryOpen());
 
@@ -96,11 +97,11 @@ TEST_F(Dashboard, TellsOfTheDrives) {
 }
 
 TEST_F(Dashboard, AnswersAsATestWants) {
-  Fault({"dashboard", "refused=1"});
+  Macctl("fault dashboard refused=1");
   modules->SendP2FMessage(kDashboard, R"({"HOME_CMD_TYPE":12})");
   EXPECT_EQ(Next(kDashboard), Json::objectValue);
   EXPECT_TRUE(HasHistoryOpen());
-  Fault({"dashboard", "seconds=never"});
+  Macctl("fault dashboard seconds=never");
   modules->SendP2FMessage(kDashboard, R"({"HOME_CMD_TYPE":12})");
   EXPECT_EQ(Switch(true), "PerfMonStarted") << "the first answer";
 }
