@@ -64,7 +64,8 @@ class Encrypting {
 
 // As drives take it.
 std::string FirmwareImage(const std::string& revision, Order& order, size_t more = 0) {
-  const size_t size = std::stoul(order.Get("size", "65536")) + more;
+  const char* const usual = order.function == "BB" ? "32768" : "65536";  // bridges take less
+  const size_t size = std::stoul(order.Get("size", usual)) + more;
   const Archive folder;
   const fs::path file = folder / "image";
   mac::control::Run({"firmware", file, revision, std::to_string(size)});

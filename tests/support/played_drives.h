@@ -22,7 +22,7 @@ struct PlayedDrive {
   std::string cid{};
   uint32_t powerCycles = 0;
   bool hasRecord = true;
-  std::string readBuffer;
+  std::string readBuffer{};
 };
 
 class PlayedRecord : public IDIComm {

@@ -34,13 +34,18 @@ class Service {
   ISILManager& Manager() const { return *manager_; }
   ISILDevIndexList& List() const { return *list_; }  // of the last scan
 
-  const ISILDevIndex& Index(const std::string& drive) const {
+  unsigned PlaceOf(const std::string& drive) const {  // in the list
     const std::string disk = DiskOf(drive);
     const ISILDevIndex* index = nullptr;
     for (unsigned i = 0; list_->GetDevIndex(&index, i) == ZOR_OK; ++i) {
-      if ("disk" + std::to_string(index->PhyDrvNo()) == disk) return *index;
+      if ("disk" + std::to_string(index->PhyDrvNo()) == disk) return i;
     }
     throw std::runtime_error("not found: " + drive);
+  }
+  const ISILDevIndex& Index(const std::string& drive) const {
+    const ISILDevIndex* index = nullptr;
+    list_->GetDevIndex(&index, PlaceOf(drive));
+    return *index;
   }
 
   // Null when nobody serves the request.

@@ -5,7 +5,7 @@
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/ZOR/ZORCommon/device_objects.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
-#include "tests/outside/featmodules/modules.h"
+#include "tests/support/feature_modules.h"
 
 namespace {
 

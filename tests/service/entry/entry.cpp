@@ -1,64 +1,9 @@
 // The service as a program, with its two user interfaces as programs beside it.
 
 #include <gmock/gmock.h>
-#include <gtest/gtest.h>
-#include <signal.h>
 
-#include <functional>
-
-#include "Dev/Foun/ProductData/features.h"
-#include "Dev/Foun/json.h"
-#include "Dev/Pres/TalSVCLib/message.h"
 #include "mac/host.h"
-#include "tests/support/machine.h"
-#include "tests/support/user_interfaces.h"
-
-using namespace std::chrono_literals;
-namespace fs = ghc::filesystem;
-
-namespace {
-
-constexpr char kProgram[] = "OrvendaTalveronSVC.app/Contents/MacOS/OrvendaTalveronSVC";
-
-mac::NSTask StartService() {
-  mac::NSTask service;
-  service.launchPath = ProductFile(kProgram);
-  EXPECT_TRUE(service.launch()) << service.launchError();
-  return service;
-}
-
-// A service that is busy refuses, in its first scan above all, so it is told again.
-void TellToEnd(const mac::NSTask& service, const std::function<bool()>& heard) {
-  for (int i = 0; i < 2000 && !heard(); ++i) {
-    if (i % 10 == 0) kill(service.processIdentifier(), SIGUSR1);
-    std::this_thread::sleep_for(20ms);
-  }
-  EXPECT_TRUE(heard());
-}
-
-int StatusOf(mac::NSTask& program) {
-  EXPECT_TRUE(program.waitUntilExit(30s));
-  return program.terminationStatus();
-}
-
-// For the desktop application, which only records.
-void Ask(const std::string& command, const std::string& params) {
-  MsgXPort request, reply;
-  request.Set(R"({"to":"SVC","from":"TalUI","cmd":")" + command + R"(","params":)" + params + "}");
-  EXPECT_TRUE(MsgXPortClient("TalSVC").Say(request, reply)) << command;
-}
-
-// What the desktop application has heard so far of this kind.
-std::vector<Json::Value> Heard(const std::string& command) {
-  std::vector<Json::Value> messages;
-  for (const mac::Value& record : control::Records("app")) {
-    const auto message = ParseJson(record["data"].asString());
-    if (message && (*message)["cmd"] == command) messages.push_back(*message);
-  }
-  return messages;
-}
-
-}  // namespace
+#include "tests/support/running_service.h"
 
 // An interface that doesn't do as it is told, and one that has unregistered.
 TEST(Service, EndsWithoutItsUserInterfaces) {
@@ -67,7 +12,7 @@ TEST(Service, EndsWithoutItsUserInterfaces) {
   mac::NSTask desktop = DesktopApplication();
   while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
   Macctl("fault app exit");
-  Ask("registerName", R"({"uiMsgServerName":"TalUI"})");
+  Ask("registerName", R"("params":{"uiMsgServerName":"TalUI"})");
   TellToEnd(service, [] { return !Heard("exit").empty(); });
   EXPECT_TRUE(service.isRunning());
   control::AdvanceClock(30s);
@@ -75,8 +20,8 @@ TEST(Service, EndsWithoutItsUserInterfaces) {
 
   service = StartService();
   while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
-  Ask("registerName", R"({"uiMsgServerName":"TalUI"})");
-  Ask("unregisterName", R"({"uiMsgServerName":"TalUI"})");
+  Ask("registerName", R"("params":{"uiMsgServerName":"TalUI"})");
+  Ask("unregisterName", R"("params":{"uiMsgServerName":"TalUI"})");
   TellToEnd(service, [&] { return !service.isRunning(); });
   EXPECT_EQ(StatusOf(service), 0);
   EXPECT_TRUE(desktop.isRunning());
