@@ -64,7 +64,8 @@ class Encrypting {
 
 // As drives take it.
 std::string FirmwareImage(const std::string& revision, Order& order, size_t more = 0) {
-  const size_t size = std::stoul(order.Get("size", "65536")) + more;
+  const char* const usual = order.function == "BB" ? "32768" : "65536";  // bridges take less
+  const size_t size = std::stoul(order.Get("size", usual)) + more;
   const Archive folder;
   const fs::path file = folder / "image";
   mac::control::Run({"firmware", file, revision, std::to_string(size)});
@@ -97,20 +98,18 @@ std::string Line(const std::string& tag, const std::string& value) {
   return "<" + tag + ">" + value + "</" + tag + ">";
 }
 
-// An image for each variant, in an archive that is encrypted once more. Gives their names.
-Lines AddVariants(Encrypting& package, const std::string& version, const PackageKey& key,
-                  const Lines& variants, Order& order) {
+// An archive with an encrypted image for each variant. Adds their names.
+std::string VariantImages(const std::string& version, const PackageKey& key, const Lines& variants,
+                          Lines& names, Order& order) {
   const Archive inner;
   Encrypting images(inner, key, order);
-  Lines names;
   for (const std::string& variant : variants) {
     names.push_back(version + "_" + variant + "000000");
     images.Add(names.back() + ".enc", FirmwareImage(version, order, (names.size() - 1) * 4096));
   }
   const Archive folder;
   inner.Write(folder / "images.zip");
-  package.Add("FW/" + version + ".enc", ReadWholeFile(folder / "images.zip").value());
-  return names;
+  return ReadWholeFile(folder / "images.zip").value();
 }
 
 // For every kind of drive, bridges and secure areas included.
@@ -121,14 +120,17 @@ void FillPackage(const Archive& archive, const PackageKey& key, const std::strin
   Lines list;
   if (isInternal) list = {"<SSD>", Line("MOD", order.Get("model")), Line("CURFW", "ALL")};
   if (isInternal || !variants.empty()) list.push_back(Line("NEWFW", version));
+  std::string image;
   if (variants.empty()) {
     list.push_back(Line("IFW", version + (isArea ? ".img" : ".bin")));
-    const std::string image = isArea ? SecureArea(version, order) : FirmwareImage(version, order);
-    if (!order.IsBad("image")) package.Add("FW/" + version + ".enc", image);
+    image = isArea ? SecureArea(version, order) : FirmwareImage(version, order);
   } else {
-    for (const std::string& name : AddVariants(package, version, key, variants, order))
+    Lines names;
+    image = VariantImages(version, key, variants, names, order);
+    for (const std::string& name : names)
       list.push_back(Line(isInternal ? "IFW" : "MFW", name + ".bin"));
   }
+  if (!order.IsBad("image")) package.Add("FW/" + version + ".enc", image);
   if (isInternal) list.push_back("</SSD>");
   package.AddList(list);
 }

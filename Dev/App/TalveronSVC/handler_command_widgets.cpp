@@ -58,7 +58,7 @@ void SendWidgetRequest(IUIManager& uiManager, const std::string& widget, int dis
   TP_LOG(kModule, Failure, "Unknown widget GUID: " << widget);
 }
 
-// Null, and a word in the log, when something is missing.
+// For the log. Null when the request is good; then `widgets` is its list.
 const char* WhatIsWrong(const Json::Value& params, std::optional<Json::Value>& widgets) {
   if (!params.isMember("index")) return "Missing index in loadAllDiskWidgetInfo";
   if (!params.isMember("widgetList")) return "Missing widgetList in loadAllDiskWidgetInfo";

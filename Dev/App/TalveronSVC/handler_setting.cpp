@@ -16,7 +16,12 @@ namespace {
 
 constexpr wchar_t kModule[] = L"HandlerSetting";
 
-enum Result { kDone = 1, kFailed = 2, kRefused = 3 };
+enum Result {
+  kDone = 1,
+  kFailed = 2,
+  kNumberNotStored = 3,
+  kNoSwitch = 3,  // neither "on" nor "off"
+};
 
 using Host = OSAL::SystemUtilsImplMac;
 
@@ -57,7 +62,7 @@ void AnswerNumber(Request& request, const wchar_t* name, const char* fallback) {
 void StoreNumber(Request& request, const wchar_t* name) {
   const std::string number = Param(request);
   if (!IsNumber(number)) return Answer(request, kFailed);
-  Answer(request, Store(request, name, number) ? kDone : kRefused);
+  Answer(request, Store(request, name, number) ? kDone : kNumberNotStored);
 }
 
 void AnswerSwitch(Request& request, const wchar_t* name) {
@@ -71,7 +76,7 @@ std::optional<bool> StoreSwitch(Request& request, const char* function, const wc
   if (value != "on" && value != "off") {
     TP_LOG_AS(function, kModule, Failure,
               "Invalid parameter: " << value << ", error code:" << GetTalErrorCode(117));
-    Answer(request, kRefused);
+    Answer(request, kNoSwitch);
     return {};
   }
   if (!Store(request, name, value)) {

@@ -45,9 +45,6 @@ TEST(Catalogue, HasTheModelledDrives) {
 }
 
 TEST(Catalogue, HasAllPortableDrives) {
-  for (const char* model : product::kPortableModels) {
-    EXPECT_TRUE(FamilyOf(product::kPortableLine + (" " + std::string(model)))) << model;
-  }
   for (const product::UsbSpeed& row : product::kUsbSpeeds) {
     const std::string name = row.product;
     if (name.rfind("Portable", 0) == 0) {

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <numeric>
+#include <regex>
 
 #include "Dev/Foun/ProductData/maker.h"
 #include "Dev/Foun/byte_view.h"
@@ -171,16 +172,31 @@ TEST_F(Packages, FirmwareForInternalDrives) {
 }
 
 TEST_F(Packages, VariantsHaveAnImageEach) {
-  const Json::Value entry =
-      MakePackage(catalogue_, "FWUP", With(kPortable, {{"variants", "00,01"}, {"size", "8192"}}));
-  ASSERT_EQ(Flaw(entry), "");
-  EXPECT_EQ(list_,
-            "<NEWFW>RUV00102</NEWFW>\r\n<MFW>RUV00102_00000000.bin</MFW>\r\n"
-            "<MFW>RUV00102_01000000.bin</MFW>\r\n@\r\n");
-  ASSERT_TRUE(ReplaceFile(unpacked_ / "inner.zip", image_));
-  ASSERT_TRUE(Unzip(unpacked_ / "inner.zip", unpacked_));
-  EXPECT_EQ(Decrypted(entry, unpacked_ / "RUV00102_00000000.enc").size(), 8192u);
-  EXPECT_EQ(Decrypted(entry, unpacked_ / "RUV00102_01000000.enc").size(), 12288u);
+  const struct {
+    PackageOptions options;
+    const char* revision;
+    const char* list;  // with % for the revision
+  } cases[] = {
+      {kPortable, "RUV00102",
+       "<NEWFW>%</NEWFW>\r\n<MFW>%_00000000.bin</MFW>\r\n<MFW>%_01000000.bin</MFW>\r\n@\r\n"},
+      {{{"model", "Orvenda SSD 901"}},
+       "SSD90103",
+       "<SSD>\r\n<MOD>Orvenda SSD 901</MOD>\r\n<CURFW>ALL</CURFW>\r\n<NEWFW>%</NEWFW>\r\n"
+       "<IFW>%_00000000.bin</IFW>\r\n<IFW>%_01000000.bin</IFW>\r\n</SSD>\r\n@\r\n"},
+  };
+  for (const auto& [options, revision, list] : cases) {
+    SCOPED_TRACE(revision);
+    const PackageOptions variants = With(options, {{"variants", "00,01"}, {"size", "8192"}});
+    const Json::Value entry = MakePackage(catalogue_, "FWUP", variants);
+    ASSERT_EQ(Flaw(entry), "");
+    EXPECT_EQ(list_, std::regex_replace(std::string(list), std::regex("%"), revision));
+    ASSERT_TRUE(ReplaceFile(unpacked_ / "inner.zip", image_));
+    ASSERT_TRUE(Unzip(unpacked_ / "inner.zip", unpacked_));
+    const std::string name = unpacked_ / revision;
+    EXPECT_EQ(Decrypted(entry, name + "_00000000.enc").size(), 8192u);
+    EXPECT_EQ(Decrypted(entry, name + "_01000000.enc").size(), 12288u);
+    EXPECT_EQ(Flaw(MakePackage(catalogue_, "FWUP", With(variants, {{"bad", "image"}}))), "image");
+  }
 }
 
 TEST_F(Packages, ForBridgesAndSecureAreas) {

@@ -88,7 +88,7 @@ struct Watching : RunningService {
 
 // The id of the drive's entry of this class.
 std::string Id(const std::string& drive, const std::string& className) {
-  for (const mac::Value& entry : control::Run({"show", "registry"}).items()) {
+  for (const mac::Value& entry : Macctl("show registry").items()) {
     if (entry["drive"].asString() == drive && entry["class"].asString() == className) {
       return std::to_string(entry["id"].asUInt());
     }

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <mutex>
 #include <string>
 
 class ICommon;
@@ -12,6 +13,9 @@ class RIRAUpdate {
   explicit RIRAUpdate(ICommon* common) : common_(common) {}
 
   void UpdateRIRAThread(unsigned disk);
+
+  // Makes the image that a reverted drive gets back, and sends one answer to the feature that
+  // reverts it. Waits for the download. The files stay until the feature lets them be deleted.
   void OnRequest_SAreaDownload(unsigned char disk, const std::string& psid, bool reformat,
                                bool recoverRevertUpdate, const std::string& folder,
                                const std::string& zipPath, const std::string& hash,
@@ -30,4 +34,5 @@ class RIRAUpdate {
 
  private:
   ICommon* common_;
+  std::mutex workingFolder_;  // taken by whoever uses it (portable_package.h)
 };

@@ -1,0 +1,71 @@
+#include "Dev/Pres/UIMGR/Updates/portable_package.h"
+
+#include <cerrno>
+#include <cstdio>
+
+#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/host.h"
+#include "Dev/Foun/wipe.h"
+#include "outside/include/featmodules.h"
+
+namespace fs = ghc::filesystem;
+
+fs::path WorkingFolder() {
+  using Host = OSAL::SystemUtilsImplMac;
+  return Host::MakeNativePath(Host::GetCommonAppStorageDir() +
+                              L"/Orvenda/Orvenda Talveron/B0ED1BB6-0C9B-467B-AA1A-D27AE44DCEBA");
+}
+
+void RemoveWorkingFolder(const char* caller, const char* unknown) {
+  std::error_code failed;
+  if (fs::exists(WorkingFolder(), failed) && !RemoveUsedFiles(WorkingFolder()))
+    TP_LOG_AS(caller, L"UIMGR", Failure, L"Failed to remove files");
+  if (failed) TP_LOG_AS(caller, L"UIMGR", Failure, unknown << failed.value());
+}
+
+bool TakeKeyFromHash(UpdateAnswer& update) {
+  std::string both = update.hash;
+  const WipeAtEnd wipe(both);
+  Wipe(update.hash);
+  Wipe(update.packageKey);
+  const size_t end = both.find('_');
+  update.hash = both.substr(0, end);
+  if (end == both.npos) return false;
+  update.packageKey = both.substr(end + 1, both.find('_', end + 1) - end - 1);
+  return !update.packageKey.empty();
+}
+
+UpdateRun::Wanted SecureArea(const AdditionalFeatureForOneDrive& drive, const std::string& offer) {
+  char version[9];
+  std::snprintf(version, sizeof version, "%08x", drive.sAreaVersion);
+  return {"SAREA", version, offer};
+}
+
+Loaded<IPORTUPDATE> LoadRiraUpdateManager(ICommon& common) {
+  constexpr char kFunction[] = "LoadRiraUpdateManager";
+  LoadedLibrary library("PORTUPDATE");
+  if (!library) {
+    TP_LOG(L"UIMGR", Failure, L"Failed to load module, ret: " << errno);
+    return {};
+  }
+  const auto create = library.Find<CreatePortUpdateFunction>("CreateNew_RIRAUpdateManager");
+  if (create == nullptr) {
+    TP_LOG(L"UIMGR", Failure, L"Failed to get entry point, err: " << errno);
+    return {};
+  }
+  Loaded<IPORTUPDATE> manager(std::move(library), Owned<IPORTUPDATE>(create()));
+  if (!manager) {
+    TP_LOG(L"UIMGR", Failure, L"Failed to create object");
+    return {};
+  }
+  const bool isReady = AtBoundary(L"UIMGR", kFunction, false, [&] {
+    if (manager->Init() != 1) return false;
+    FEATMODULES& modules = *common.GetFEATMODULES();
+    manager->SetZOR(modules.GetStorageManager(), modules.GetDevIndexList());
+    manager->SetCPL(common.GetHOSTOPS());
+    return true;
+  });
+  if (isReady) return manager;
+  TP_LOG(L"UIMGR", Failure, L"Failed to initialize the object");
+  return {};
+}

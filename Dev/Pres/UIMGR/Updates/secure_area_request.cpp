@@ -1,0 +1,190 @@
+// What the PSID revert asks for: the image of the secure area that the reverted drive gets back.
+// The feature may still have its package from the last time.
+
+#include "Dev/Foun/ProductData/features.h"
+#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/host.h"
+#include "Dev/Foun/json.h"
+#include "Dev/Pres/UIMGR/Updates/portable_package.h"
+#include "Dev/Pres/UIMGR/Updates/rira_update.h"
+#include "mac/clock.h"
+
+namespace fs = ghc::filesystem;
+using namespace std::chrono_literals;
+using Drive = AdditionalFeatureForOneDrive;
+using tp_strutils::UTF8ToWide;
+
+namespace {
+
+constexpr char kFunction[] = "OnRequest_SAreaDownload";
+constexpr char kDownloading[] = "PSIDRevertOpr_Stage_2_RIRA_Download_SArea";
+constexpr char kPreparing[] = "PSIDRevertOpr_Stage_3_RIRA_Prepare_For_PSID_Revert";
+
+// As the feature knows them.
+enum Result : unsigned {
+  kReady = 1,
+  kNothingForDrive = 2,
+  kNoAnswer = 3,
+  kUnavailable = 4,
+  kUnavailable2 = 5,  // or the key is missing
+  kNotDownloaded = 6,
+  kNotUnpacked = 7,
+  kNoLibrary = 8,
+  kCancelled = 9,
+};
+
+// Messages can name any folder, but files are unpacked and removed only in this one.
+bool IsWorkingFolder(const fs::path& folder) {
+  std::error_code failed;
+  return fs::equivalent(folder, WorkingFolder(), failed);
+}
+
+void Remove(const fs::path& folder) {
+  std::error_code failed;
+  fs::remove_all(folder, failed);
+  if (failed)
+    TP_LOG_AS(
+        kFunction, L"UIMGR", Failure,
+        L"Failed to delete directory: " << folder.string() << L", error : " << failed.value());
+}
+
+// A package with its digest and key.
+struct Held {
+  fs::path folder, package;
+  const std::string &digest, &key;
+};
+
+class ImageRequest {
+ public:
+  // Puts into `answer` what the feature gets beside the result.
+  ImageRequest(RIRAUpdate& offers, ICommon& common, std::mutex& workingFolder, Json::Value& answer)
+      : offers_(offers),
+        run_(common),
+        turn_(workingFolder, std::defer_lock),
+        answer_(answer),
+        revertFollows_(answer["PR_PSID"] != "" || answer["PR_RECOV_REVT_UPD_SAREA"].asBool()) {}
+
+  Result Run(const Held& held) {
+    const Result result = AtBoundary(L"UIMGR", kFunction, failure_, [&] { return Make(held); });
+    if (result < kNotDownloaded) return result;
+    run_.common.GetSAreaDownloadInProgress() = 0;
+    if (turn_) RemoveWorkingFolder(kFunction, "Fail to find dir with error:");
+    return result;
+  }
+
+ private:
+  Result Make(const Held& held) {
+    if (IsWorkingFolder(held.folder) && IsWorkingFolder(held.package.parent_path())) {
+      if (!turn_.try_lock()) return kNotDownloaded;
+      const std::wstring image =
+          AtBoundary(L"UIMGR", kFunction, std::wstring(), [&] { return UnpackHeld(held); });
+      Report(image.empty() ? kDownloading : kPreparing);
+      if (!image.empty()) return Ready(image);
+      Remove(WorkingFolder());
+    }
+    return Fetch();
+  }
+
+  Result Fetch() {
+    const std::optional<Drive> drive = run_.FindDrive(answer_["PR_DISK_INDEX"].asUInt());
+    std::string offer;
+    if (!drive || !offers_.CheckRIRAUpdatable_SArea_PSID(*drive, offer)) return kNothingForDrive;
+    UpdateAnswer update;
+    const eFWU_Err asked = run_.Ask(kFunction, *drive, SecureArea(*drive, offer), update);
+    if (asked == FWU_UNAVAILABLE) return kUnavailable;
+    if (asked == FWU_UNAVAILABLE_2) return kUnavailable2;
+    if (asked != FWU_DONE) return kNoAnswer;
+    if (!TakeKeyFromHash(update)) return kUnavailable2;
+    answer_["PR_HASH_STR"] = update.hash;
+    answer_["PR_KEY_STR"] = update.packageKey;
+
+    failure_ = kNotDownloaded;
+    if (!turn_ && !turn_.try_lock()) return kNotDownloaded;
+    return Download(update);
+  }
+
+  Result Download(const UpdateAnswer& update) {
+    std::error_code failed;
+    if (fs::exists(WorkingFolder(), failed)) RemoveUsedFiles(WorkingFolder());
+    std::wstring folder, package;
+    const std::wstring url = UTF8ToWide(update.url);
+    if (run_.versions->DownloadPortableImageFromServer(url.c_str(), update.hash, folder, package) !=
+        1)
+      return IsCancelled() ? kCancelled : kNotDownloaded;
+    mac::Sleep(2000ms);
+    if (IsCancelled()) return kNotDownloaded;
+
+    failure_ = kNotUnpacked;
+    const Loaded<IPORTUPDATE> updater = LoadRiraUpdateManager(run_.common);
+    if (!updater) return kNoLibrary;
+    if (revertFollows_) Report(kPreparing);
+    const std::wstring image = Unpack(*updater, package, update.packageKey);
+    if (IsCancelled()) return kCancelled;
+    if (image.empty()) return kNotUnpacked;
+    answer_["ZIP_PATH"] = tp_strutils::WideToUTF8(package);
+    return Ready(image);
+  }
+
+  // Both give the image's path; it is empty on failure.
+  std::wstring UnpackHeld(const Held& held) {
+    const std::wstring package = UTF8ToWide(held.package);
+    if (!run_.versions || run_.versions->ValidateZipFile(package.c_str(), held.digest) != 1)
+      return {};
+    const Loaded<IPORTUPDATE> updater = LoadRiraUpdateManager(run_.common);
+    if (!updater) return {};
+    Remove(WorkingFolder() / "output");
+    return Unpack(*updater, package, held.key);
+  }
+  std::wstring Unpack(IPORTUPDATE& updater, const std::wstring& package, const std::string& key) {
+    TP_LOG_AS(kFunction, L"UIMGR", Progress, L"Unzip started....");
+    std::wstring image;
+    const int result = AtBoundary(L"UIMGR", kFunction, 0, [&] {
+      return updater.UnzipAndDecryptImage(image, UTF8ToWide(Folder()), package, key);
+    });
+    return result == 1 ? image : L"";
+  }
+
+  Result Ready(const std::wstring& image) {
+    TP_LOG_AS(kFunction, L"UIMGR", Progress, L"Unzip done....");
+    answer_["IMAGE_PATH"] = tp_strutils::WideToUTF8(image);
+    answer_["IMAGE_DIR"] = Folder();
+    return kReady;
+  }
+
+  static std::string Folder() { return WorkingFolder().string() + "/"; }
+  bool IsCancelled() const { return run_.common.GetIsPSIDRevertCancelled(); }
+  void Report(const char* stage) const { ReportStage(run_.common, "PSIDRevertOpr", stage); }
+
+  RIRAUpdate& offers_;
+  const UpdateRun run_;
+  std::unique_lock<std::mutex> turn_;
+  Json::Value& answer_;
+  const bool revertFollows_;
+  Result failure_ = kNoAnswer;  // what an exception means at the moment
+};
+
+}  // namespace
+
+void RIRAUpdate::OnRequest_SAreaDownload(unsigned char disk, const std::string& psid, bool reformat,
+                                         bool recoverRevertUpdate, const std::string& folder,
+                                         const std::string& zipPath, const std::string& hash,
+                                         const std::string& key) {
+  common_->GetIsPSIDRevertCancelled() = false;
+  Json::Value answer;
+  answer["PR_CMD_TYPE"] = 3;
+  answer["PR_DISK_INDEX"] = disk;
+  answer["PR_PSID"] = psid;
+  answer["PR_DISK_REFORMAT"] = reformat;
+  answer["PR_RECOV_REVT_UPD_SAREA"] = recoverRevertUpdate;
+  answer["REQ_RESULT"] =
+      ImageRequest(*this, *common_, workingFolder_, answer).Run({folder, zipPath, hash, key});
+  common_->SendP2FMessage(product::FeatureId("PR"), JsonText(answer).c_str());
+}
+
+void RIRAUpdate::DeleteSAreaFiles(const std::string& folder) {
+  if (IsWorkingFolder(folder)) {
+    const std::unique_lock turn(workingFolder_, std::try_to_lock);
+    if (!turn || RemoveUsedFiles(WorkingFolder())) return;  // else whoever is there will do it
+  }
+  TP_LOG(L"UIMGR", Failure, L"Removal of SArea files failed ");
+}

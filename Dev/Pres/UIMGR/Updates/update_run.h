@@ -1,0 +1,79 @@
+// What every run of an update needs: the UI manager, one version manager from beginning to end, the
+// questions to the server, and the reports of how it went.
+//
+//   const UpdateRun run(*common_);
+//   UpdateAnswer answer;
+//   if (run.Ask(__func__, drive, {"FWUP", "KES00101", "KES00201"}, answer) != FWU_DONE) ...
+
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "Dev/BL/FWUPDATE/manager.h"
+#include "Dev/BL/VERMGR/version_manager.h"
+#include "Dev/Foun/filesystem.h"
+#include "Dev/Foun/wipe.h"
+#include "Dev/Pres/UIMGR/common.h"
+
+// Leaves no key behind; it may be in either member.
+struct UpdateAnswer : V1_UpdateResData {
+  ~UpdateAnswer() {
+    Wipe(packageKey);
+    Wipe(hash);
+  }
+};
+
+class UpdateRun {
+ public:
+  explicit UpdateRun(ICommon& common) : common(common), versions(common.GetVerMgr()) {}
+
+  ICommon& common;
+  const std::shared_ptr<IVM> versions;  // null: the server never answers, and gets no reports
+
+  // A copy of the drive's record; none when nobody knows it.
+  std::optional<AdditionalFeatureForOneDrive> FindDrive(unsigned disk) const;
+
+  struct Wanted {
+    std::string function;  // "FWUP"
+    std::string current;   // the version that is there
+    std::string latest;    // the one that was offered
+  };
+  // Where the update lies. FWU_DONE, FWU_NO_ANSWER, FWU_UNAVAILABLE or FWU_UNAVAILABLE_2; failures
+  // are logged for `caller`. With `needsKey` an answer without the package's key is none.
+  eFWU_Err Ask(const char* caller, const AdditionalFeatureForOneDrive& drive, const Wanted& update,
+               UpdateAnswer& answer, bool needsKey = false) const;
+
+  // What the next failure report says, unless a download has its own reason. Without it the server
+  // would read the last download's success.
+  void SetDetail(unsigned code) const;
+
+  // Tells the server how a drive's firmware update went. A success is only noted: it is reported
+  // when the new firmware runs.
+  void SetT3DataForFWU(unsigned disk, eFWU_Err result) const;
+  // Sends a report, with the detail code as it is now.
+  void SendT3(_T3DataSet report) const;
+  void SendFITDataImmediately() const;
+};
+
+// Whether the server has firmware for the drive.
+bool IsFirmwareOffered(const AdditionalFeatureForOneDrive& drive);
+
+// Gives a stage to the service's callback, if there is one.
+void ReportStage(ICommon& common, const std::string& operation, const std::string& stage);
+
+// Keeps the dashboard's performance monitor at rest.
+class PerfMonPause {
+ public:
+  explicit PerfMonPause(ICommon& common) : common_(common) { common_.PausePerfMon(); }
+  ~PerfMonPause() { common_.ResumePerfMon(); }
+  PerfMonPause(const PerfMonPause&) = delete;
+  PerfMonPause& operator=(const PerfMonPause&) = delete;
+
+ private:
+  ICommon& common_;
+};
+
+// Removes a file or a folder with all that it holds. False: nothing was there, or some of it stays.
+bool RemoveUsedFiles(const ghc::filesystem::path& path);

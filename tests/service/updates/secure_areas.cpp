@@ -1,0 +1,202 @@
+// The image for a reverted drive, and the folder that it shares with updates of portable drives.
+
+#include <fstream>
+#include <future>
+
+#include "Dev/Foun/ProductData/drives.h"
+#include "Dev/Foun/ProductData/features.h"
+#include "Dev/Foun/host.h"
+#include "tests/service/updates/workshop.h"
+#include "tests/support/freed_memory.h"
+#include "tests/support/update_packages.h"
+
+using testing::ElementsAre;
+namespace fs = ghc::filesystem;
+
+namespace {
+
+class SecureAreas : public testing::Test {
+ protected:
+  SecureAreas() {
+    control::SetClockSpeed(50);
+    at_.Add({{"SAREA", "00000000_00010203"}});
+    at_.server.answer.hash = "digest_" + package_.key + "_more";
+    at_.server.folder = tp_strutils::UTF8ToWide(Folder() + "/");
+    at_.server.package = tp_strutils::UTF8ToWide(Folder() + "/area.zip");
+    at_.server.fetch = [this] { return Fetch(); };
+  }
+
+  static std::string Folder() {
+    return tp_strutils::WideToUTF8(OSAL::SystemUtilsImplMac::GetCommonAppStorageDir()) +
+           "/Orvenda/Orvenda Talveron/B0ED1BB6-0C9B-467B-AA1A-D27AE44DCEBA";
+  }
+  bool Fetch() {
+    fs::create_directories(Folder());
+    return fs::copy_file(package_.file, Folder() + "/area.zip",
+                         fs::copy_options::overwrite_existing);
+  }
+
+  // What the feature is answered.
+  Json::Value Ask(unsigned char disk = 0, const std::string& folder = "",
+                  const std::string& package = "", const std::string& digest = "digest") {
+    at_.manager->OnRequest_SAreaDownload(disk, "PSID", true, false, folder, package, digest,
+                                         package_.key);
+    const auto answers =
+        at_.modules.Calls("SendP2FMessage " + std::string(product::FeatureId("PR")));
+    EXPECT_EQ(answers.size(), ++answers_);
+    return ParseJson(answers.back()).value();
+  }
+  unsigned Result() { return Ask()["REQ_RESULT"].asUInt(); }
+
+  std::string Update() {
+    at_.manager->UpdateRIRA(0);
+    return at_.heard.Result();
+  }
+
+  Workshop at_;
+  const UpdatePackage package_ = Downloaded(
+      "SAREA", {{"model", product::IdentityOf("usb-nvme").model}, {"version", "00010203"}});
+
+ private:
+  size_t answers_ = 0;
+};
+
+}  // namespace
+
+TEST_F(SecureAreas, WaitForTheirDrive) {
+  const Json::Value answer = Ask();
+  EXPECT_EQ(answer["REQ_RESULT"], 1);
+  EXPECT_EQ(answer["PR_CMD_TYPE"], 3);
+  EXPECT_EQ(answer["PR_PSID"], "PSID");
+  EXPECT_EQ(answer["PR_HASH_STR"], "digest");
+  EXPECT_EQ(answer["PR_KEY_STR"], package_.key);
+  EXPECT_EQ(answer["ZIP_PATH"], Folder() + "/area.zip");
+  const std::string image = answer["IMAGE_PATH"].asString(),
+                    folder = answer["IMAGE_DIR"].asString();
+  EXPECT_EQ(folder, Folder() + "/");
+  EXPECT_GT(fs::file_size(image), 3u << 20);
+  EXPECT_EQ(at_.server.requests.back().currentVersion, "00000102");
+  EXPECT_THAT(at_.heard.Stages(), ElementsAre("3_RIRA_Prepare_For_PSID_Revert"));
+
+  EXPECT_EQ(Update(), "7");
+  EXPECT_THAT(at_.Reports(), ElementsAre(357));
+  EXPECT_TRUE(fs::exists(image));
+
+  // The next revert needs no server.
+  at_.manager->state.additionalFeatList.clear();
+  const Json::Value again = Ask(0, folder, answer["ZIP_PATH"].asString());
+  EXPECT_EQ(again["REQ_RESULT"], 1);
+  EXPECT_EQ(again["IMAGE_PATH"], image);
+  EXPECT_EQ(Ask(0, folder, answer["ZIP_PATH"].asString(), "another")["REQ_RESULT"], 2);
+  EXPECT_FALSE(fs::exists(Folder()));
+}
+
+TEST_F(SecureAreas, OnlyTheirOwnFolderIsTouched) {
+  const fs::path documents = std::getenv("MAC_MACHINE") + std::string("/documents");
+  fs::create_directories(documents / "output");
+  fs::copy_file(package_.file, documents / "area.zip");
+  for (const std::string& folder : {documents.string(), documents.string() + "/",
+                                    Folder() + "/../../../../../../../documents/"}) {
+    EXPECT_EQ(Ask(0, folder, documents / "area.zip", "another")["IMAGE_DIR"], Folder() + "/");
+    EXPECT_EQ(Ask(0, Folder(), documents / "area.zip", "another")["IMAGE_DIR"], Folder() + "/");
+    at_.manager->DeleteSAreaFiles(folder);
+    EXPECT_TRUE(fs::exists(documents / "output"));
+    EXPECT_TRUE(fs::exists(documents / "area.zip"));
+  }
+  at_.manager->DeleteSAreaFiles(Folder() + "/");
+  EXPECT_FALSE(fs::exists(Folder()));
+}
+
+TEST_F(SecureAreas, FailureIsAnswered) {
+  EXPECT_EQ(Ask(7)["REQ_RESULT"], 2);
+  const auto with = [&](auto& member, auto value) {
+    const auto before = std::exchange(member, value);
+    const unsigned result = Result();
+    member = before;
+    return result;
+  };
+  EXPECT_EQ(with(at_.server.ask, Fail), 3u);
+  EXPECT_EQ(with(at_.server.ask, Throw), 3u);
+  EXPECT_EQ(with(at_.server.answer.available, 1), 4u);
+  EXPECT_EQ(with(at_.server.answer.available, 2), 5u);
+  EXPECT_EQ(with(at_.server.answer.hash, "digest"), 5u);
+  EXPECT_EQ(with(at_.server.answer.hash, "digest_"), 5u);
+  EXPECT_EQ(with(at_.server.fetch, Fail), 6u);
+  EXPECT_EQ(with(at_.server.fetch, Throw), 6u);
+  EXPECT_EQ(with(at_.server.answer.hash, "digest_bm8ga2V5"), 7u);
+  EXPECT_FALSE(fs::exists(Folder()));
+  EXPECT_FALSE(at_.manager->CheckPSIDRevertInprogress());
+}
+
+TEST_F(SecureAreas, CancelWorksInEveryPhase) {
+  std::atomic<bool>& cancelled = at_.manager->GetIsPSIDRevertCancelled();
+  at_.server.fetch = [&] { return !(cancelled = true); };
+  EXPECT_EQ(Result(), 9u);
+  at_.server.fetch = [&] { return (cancelled = true) && Fetch(); };
+  EXPECT_EQ(Result(), 6u);
+  at_.server.fetch = [this] { return Fetch(); };
+  at_.heard.onStage = [&](const std::string&) { cancelled = true; };
+  EXPECT_EQ(Result(), 9u);
+  EXPECT_FALSE(fs::exists(Folder()));
+  at_.heard.onStage = nullptr;
+  EXPECT_EQ(Result(), 1u);
+}
+
+// Whoever comes second touches nothing.
+TEST_F(SecureAreas, FolderIsForOneAtATime) {
+  int fetched = 0;
+  at_.server.fetch = [&] {
+    EXPECT_EQ(++fetched, 1);
+    Fetch();
+    const auto second = std::async(std::launch::async, [&] {
+      EXPECT_EQ(Result(), 6u);
+      EXPECT_EQ(Ask(0, Folder(), Folder() + "/area.zip")["REQ_RESULT"], 6);
+      at_.manager->DeleteSAreaFiles(Folder());
+    });
+    second.wait();
+    EXPECT_TRUE(fs::exists(Folder() + "/area.zip"));
+    return false;
+  };
+  EXPECT_EQ(Update(), "7");
+  EXPECT_FALSE(fs::exists(Folder()));
+
+  at_.server.fetch = [&] {
+    EXPECT_EQ(std::async(std::launch::async, [&] { return Update(); }).get(), "7");
+    return Fetch();
+  };
+  EXPECT_EQ(Result(), 1u);
+}
+
+TEST_F(SecureAreas, ExceptionIsTheStepsOwn) {
+  const auto update = [&](auto& step) {
+    const auto before = std::exchange(step, Throw);
+    const std::string result = Update();
+    step = before;
+    return result;
+  };
+  EXPECT_EQ(update(at_.server.ask), "22");
+  EXPECT_EQ(update(at_.server.fetch), "7");
+  at_.heard.onStage = [](const std::string& stage) {
+    if (stage.rfind("6_", 0) == 0) throw std::runtime_error(stage);
+  };
+  EXPECT_EQ(Update(), "4");
+  EXPECT_THAT(at_.Reports(), ElementsAre(372, 357, 354));
+}
+
+#ifndef __SANITIZE_ADDRESS__
+TEST_F(SecureAreas, PackageKeyIsNotKept) {
+  at_.Add({{"FWUP", ""}});
+  at_.server.answer.packageKey = package_.key;
+  const Bytes key = package_.Key();
+  for (const std::string& secret : {package_.key, std::string(key.begin(), key.end())}) {
+    const FreedMemory freed(secret);
+    EXPECT_EQ(Update(), "4") << "there is no such drive";
+    at_.manager->UpdateFirmware({1});
+    EXPECT_EQ(at_.heard.Result(), "5");
+    at_.server.answer.available = 1;
+    EXPECT_EQ(Update(), "23");
+    at_.server.answer.available = 0;
+    EXPECT_EQ(freed.Traces(), 0);
+  }
+}
+#endif
