@@ -87,7 +87,7 @@ void TelemetryEngine::SendSmartReport(long long time) {
     if (!Send(AddTimeStamp(report, time), REPO::kSmart)) return;
     collector_.UpdateLastSMARTTime(time);
   }
-  collector_.DeleteSMARTFile();
+  collector_.DeleteSMARTFile(report);
 }
 
 std::string TelemetryEngine::AddTimeStamp(const std::string& json, long long time) {
