@@ -182,7 +182,8 @@ bool TelemetryEngine::Send(const std::string& report, REPO::FIT_REPORT_TYPE type
   if (type == REPO::kSmart || type == REPO::kTelemetry) {
     TP_LOG(kModule, Caught, L"exception");
   } else {
-    TP_LOG(kModule, Failure, L"Fail to send report");
+    TP_LOG(kModule, Failure,
+           (type == REPO::kFeedback ? L"Failed to send report" : L"Fail to send report"));
   }
   return false;
 }
