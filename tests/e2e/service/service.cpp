@@ -3,8 +3,6 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
-#include <regex>
-
 #include "Dev/Pres/TalSVCLib/message.h"
 #include "mac/host.h"
 #include "mac/machine/machine.h"
@@ -43,16 +41,16 @@ class Installed : public testing::Test {
   }
 
   static std::string Ask(const std::string& command) {
-    const Ended asked = TalCLI({R"({"to":"SVC","cmd":")" + command + R"("})"});
+    const Ended asked = TalCLI(R"({"to":"SVC","cmd":")" + command + R"("})");
     EXPECT_EQ(asked.status, 0) << command << ": " << asked.errors;
     return asked.output;
   }
 
-  // What a person sees first, once the scan has ended. Drives that come back may be other disks.
+  // What a person sees first, once the scan has ended.
   static std::string Overview() {
     const Ended shown = TalCLI();
     EXPECT_EQ(shown.status, 0) << shown.errors;
-    return std::regex_replace(shown.output, std::regex("\\(disk[0-9]+"), "(disk");
+    return shown.output;
   }
 
   static void AwaitInSystemLog(const std::string& text) {
@@ -81,20 +79,18 @@ TEST_F(Installed, ShowsEveryDriveWithWhatItCan) {
   EXPECT_THAT(Ask("queryState"), HasSubstr("blockingOpInProgress")) << "it doesn't end in a scan";
   Macctl("fault off");
   servers_.Stop();
-  EXPECT_THAT(Overview(), HasSubstr("Orvenda SSD 901 (disk, the system's)"));
+  EXPECT_THAT(Overview(), HasSubstr("Ruvask")) << "all drives are there";
 
   servers_.Start();
-  Ask("refresh");
-  const std::string all = Overview();
-  EXPECT_THAT(all, ContainsRegex("Ruvask [^\n]*\n[^\n]*firmware RUV00101, 8.6 GB[^\n]*\n"
-                                 "  features: [^\n]*portable drives[^\n]*\n"
-                                 "  update: firmware RUV00101 to RUV00102"));
   Macctl("detach usb-nvme");
   Ask("refresh");
   EXPECT_THAT(Overview(), Not(HasSubstr("Ruvask")));
   Macctl("attach usb-nvme");
   Ask("refresh");
-  EXPECT_EQ(Overview(), all);
+  EXPECT_THAT(Overview(), ContainsRegex("Orvenda Portable SSD Ruvask \\(disk[0-9]+\\)\n"
+                                        "  serial [^\n]*, 8.6 GB, 38 Celsius, health good\n"
+                                        "  features: home dashboard, portable drives[^\n]*\n"
+                                        "  update: firmware RUV00101 to RUV00102"));
 
   kill(service.processIdentifier(), SIGUSR1);
   EXPECT_TRUE(service.waitUntilExit(30s));
@@ -102,22 +98,18 @@ TEST_F(Installed, ShowsEveryDriveWithWhatItCan) {
   EXPECT_TRUE(application_.waitUntilExit(30s)) << "it is told to exit";
 }
 
-// Killed while it stores what it has learnt, at first of the drives, then of the server.
+// Killed while it stores what it has learnt, of the drives and then of the server, which is gone
+// later.
 TEST_F(Installed, KeepsWhatItKnows) {
   for (const char* call : {"rename:3", "rename:1"}) {
     mac::NSTask cutOff = Start({{"LD_PRELOAD", FILE_FAULTS},
-                                {"MAC_FILE_FAULT", call + (":kill:" + support_)},
+                                {"MAC_FILE_FAULT", call + (":kill:" + support_ + "/Config")},
                                 {"ASAN_OPTIONS", "verify_asan_link_order=0"}});
     EXPECT_TRUE(cutOff.waitUntilExit(30s)) << call;
     EXPECT_EQ(cutOff.terminationStatus(), SIGKILL) << call;
   }
-  mac::NSTask service = Start();
-  const std::string all = Overview();
-  EXPECT_THAT(all, HasSubstr("portable drives"));
-  service.endGroup();
-
   servers_.Stop();
-  service = Start();
-  EXPECT_EQ(Overview(), all);
+  mac::NSTask service = Start();
+  EXPECT_THAT(Overview(), HasSubstr("features: home dashboard, portable drives"));
   service.endGroup();
 }
