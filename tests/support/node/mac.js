@@ -16,7 +16,8 @@ const folder = process.env.TALVERON_TEST ??= fs.mkdtempSync(path.join(os.tmpdir(
 process.env.MAC_EXECUTABLE =
     path.join(folder, 'OrvendaTalveron.app/Contents/MacOS/OrvendaTalveron');
 
-const {UIBRIDGE} = require(path.join(application, 'Contents/Resources/uibridge.node'));
+const bridgeFile = path.join(application, 'Contents/Resources/uibridge.node');
+const {UIBRIDGE} = require(bridgeFile);
 const testmac = require(path.join(libraries, 'Tests/node/testmac.node'));
 if (!isChild) testmac.newMachine();
 process.on('exit', () => {
@@ -27,11 +28,16 @@ process.on('exit', () => {
 module.exports = {
   UIBRIDGE,
   application,
+  bridgeFile,
   folder,
   libraries,
 
+  home: () => path.join(process.env.MAC_MACHINE, 'root/Users/first'),
+
   // macctl(word, ...): acts on the Mac.
   macctl: (...words) => JSON.parse(testmac.control(...words.map(String))),
+
+  findProcess: testmac.findProcess,  // by the name of its program; 0: none
 
   // A port of this process that gives each sender this receipt (null: none).
   serve: (name, heard, receipt = 'Ok') => testmac.serve(name, receipt, heard),

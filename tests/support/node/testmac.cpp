@@ -11,6 +11,7 @@
 #include "mac/control/control.h"
 #include "mac/machine/machine.h"
 #include "mac/message_port.h"
+#include "mac/process.h"
 #include "napi_modules/uibridge/callback.h"
 #include "tests/support/run_loop.h"
 
@@ -22,8 +23,9 @@ std::string Text(const Napi::Value& value) { return value.As<Napi::String>(); }
 
 std::unique_ptr<mac::control::TestMachine> machine;
 
+// With one internal drive, so that a scan is short.
 void NewMachine(const Napi::CallbackInfo&) {
-  machine = std::make_unique<mac::control::TestMachine>();
+  machine = std::make_unique<mac::control::TestMachine>(std::vector<std::string>{"sata"});
 }
 
 struct Port {
@@ -65,6 +67,10 @@ Napi::Value Send(const Napi::CallbackInfo& info) {
                            mac::CFMessagePortSendRequest(port, 0, Text(info[1]), 1s, 1s, &reply));
 }
 
+Napi::Value FindProcess(const Napi::CallbackInfo& info) {
+  return Napi::Number::New(info.Env(), mac::FindProgram(Text(info[0])).value_or(0));
+}
+
 Napi::Value Control(const Napi::CallbackInfo& info) {
   std::vector<std::string> words;
   for (size_t i = 0; i < info.Length(); ++i) words.push_back(Text(info[i]));
@@ -76,6 +82,7 @@ Napi::Object Init(Napi::Env env, Napi::Object exports) {
   exports.Set("newMachine", Napi::Function::New(env, NewMachine));
   exports.Set("end", Napi::Function::New(env, End));
   exports.Set("control", Napi::Function::New(env, Control));
+  exports.Set("findProcess", Napi::Function::New(env, FindProcess));
   exports.Set("serve", Napi::Function::New(env, Serve));
   exports.Set("close", Napi::Function::New(env, Close));
   exports.Set("send", Napi::Function::New(env, Send));
