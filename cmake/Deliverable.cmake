@@ -4,6 +4,9 @@
 # hidden names, each library binds to its own copies, and only its C factories are exported
 # (EXPORTED in Dev/Foun/export.h).
 
+# Everything that stands in Dev. What it loads from elsewhere comes with it.
+add_custom_target(product)
+
 set(HIDDEN_NAMES -fvisibility=hidden -fvisibility-inlines-hidden)
 
 # USES names what a target links, LOADS what it loads by name or starts at run time. Whoever uses the
@@ -67,6 +70,10 @@ function(add_deliverable name)
   target_link_libraries(${name} PRIVATE mac ${D_USES})
   if(D_LOADS)
     add_dependencies(${name} ${D_LOADS})
+  endif()
+
+  if(CMAKE_CURRENT_SOURCE_DIR MATCHES "^${CMAKE_SOURCE_DIR}/Dev/")
+    add_dependencies(product ${name})
   endif()
 
   if(D_LOAD_NAME)

@@ -8,15 +8,28 @@ as_root() {
   if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi
 }
 
+install_packages() {
+  [ $# = 0 ] && return
+  echo "Installing $*"
+  as_root apt-get update -qq
+  as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "$@" >/dev/null
+}
+
 install_missing() {
   local missing=""
   for package in $packages; do
     dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q "ok installed" || missing="$missing $package"
   done
-  [ -z "$missing" ] && return
-  echo "Installing$missing"
-  as_root apt-get update -qq
-  as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null
+  install_packages $missing
+}
+
+# For the add-ons. A Node from elsewhere brings its own npm and excludes Debian's package, so the
+# commands count.
+install_node() {
+  local missing=""
+  command -v node >/dev/null || missing="nodejs"
+  command -v npm >/dev/null || missing="$missing npm"
+  install_packages $missing
 }
 
 make_volumes() {

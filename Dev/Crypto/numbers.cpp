@@ -210,10 +210,12 @@ int32_t CC_BN_Div(CC_BN* q, CC_BN* r, const CC_BN* a, const CC_BN* b) {
   std::copy_n(a->digits, na, rest);
   DivideInPlace(quotient, rest, na, b->digits, nb);
 
-  bool remains = SignificantDigits(rest, na) > 0;
-  if (r && Store(r, rest, na, negative) != 0) return cc::kNoRoom;
-  if (q && Store(q, quotient, quotient_digits, quotient_negative) != 0) return cc::kNoRoom;
-  return remains ? cc::kRemains : 0;
+  const uint32_t rest_used = SignificantDigits(rest, na);
+  const uint32_t quotient_used = SignificantDigits(quotient, quotient_digits);
+  if ((r && r->allocated < rest_used) || (q && q->allocated < quotient_used)) return cc::kNoRoom;
+  if (r) Store(r, rest, rest_used, negative);
+  if (q) Store(q, quotient, quotient_used, quotient_negative);
+  return rest_used > 0 ? cc::kRemains : 0;
 }
 
 int32_t CC_BN_ModRed(CC_BN* r, const CC_BN* a, const CC_BN* m) {

@@ -34,12 +34,8 @@ Logger* TPLoggerDLL::GetLogger() {
 Logger* Logger::GetInstance() { return TPLoggerDLL::GetInst()->GetLogger(); }
 
 LogText& LogText::operator<<(const std::string& utf8) {
-  std::wstring wide = tp_strutils::UTF8ToWide(utf8);
   // What is no UTF-8, such as a name on a foreign disk, must not take the rest of its text away.
-  if (wide.empty()) {
-    for (const char* c = utf8.c_str(); *c; ++c) wide += (*c & 0x80) == 0 ? *c : '?';
-  }
-  return *this << wide;
+  return *this << tp_strutils::AnyTextToWide(utf8);
 }
 
 void WriteLogRecord(int line, const char* function, const wchar_t* module, LogLevel level,

@@ -10,7 +10,7 @@
 #include <locale>
 #include <sstream>
 
-#include "Dev/Foun/logger.h"
+#include "Dev/Foun/boundary.h"
 
 namespace tp_strutils {
 namespace {
@@ -93,6 +93,16 @@ std::wstring UTF8ToWide(const std::string& text) {
 
 std::wstring MBToWide(const std::string& text) { return UTF8ToWide(text); }
 
+std::wstring AnyTextToWide(const std::string& text) {
+  std::wstring wide;
+  for (const char* rest = text.c_str(); *rest;) {
+    wchar_t character = L'?';
+    if (!TakeCharacter(rest, character)) ++rest;
+    wide += character;
+  }
+  return wide;
+}
+
 std::string WideToUTF8(const std::wstring& text) {
   std::string narrow;
   for (const wchar_t character : text) {
@@ -139,13 +149,11 @@ void StrToUChVec(std::vector<unsigned char>& out, const std::string& text) {
 
 unsigned int HexStringToUint(const std::string& text) {
   unsigned int number = 0;
-  try {
+  AtBoundary(L"FOUNDATION", __func__, [&] {
     std::istringstream stream(text);
     stream.imbue(std::locale::classic());
     stream >> std::hex >> number;
-  } catch (...) {
-    TP_LOG_EXCEPTION(__func__, L"FOUNDATION");
-  }
+  });
   return number;
 }
 

@@ -13,6 +13,8 @@ namespace tp_strutils {
 // Up to the first NUL. Text that is not valid UTF-8 gives an empty result.
 std::wstring UTF8ToWide(const std::string& text);
 std::wstring MBToWide(const std::string& text);
+// For people to read: each byte that belongs to no character is a "?".
+std::wstring AnyTextToWide(const std::string& text);
 
 // Up to the first NUL or the first character outside Unicode.
 std::string WideToUTF8(const std::wstring& text);

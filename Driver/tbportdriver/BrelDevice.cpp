@@ -20,8 +20,8 @@ enum Window : unsigned {
 };
 constexpr int kCompletionPolls = 10000;  // 1 ms apart
 
-// Registers in the controller's memory.
-constexpr std::size_t kVersion = 0x08, kConfiguration = 0x14, kStatus = 0x1C;
+// A register in the controller's memory, and what is read when that has left.
+constexpr std::size_t kVersion = 0x08;
 constexpr std::uint32_t kGone = 0xFFFFFFFF;
 
 // The PCI Express capability, and places in it.
@@ -244,15 +244,6 @@ bool com_orvenda_driverX_Talveron::readVSR32(unsigned long long offset, unsigned
   return true;
 }
 
-bool com_orvenda_driverX_Talveron::readVSR() {
-  std::uint32_t registers[sizeof(_BrelCommand) / 4];
-  for (unsigned i = 0; i < sizeof registers / 4; ++i) {
-    if (!readVSR32(kCommandRegister + 4 * i, &registers[i])) return false;
-  }
-  std::memcpy(&command_, registers, sizeof command_);
-  return true;
-}
-
 // The reads make sure that the write has arrived. Nobody switches the link on again here.
 bool com_orvenda_driverX_Talveron::hotReset(IOPCIDevice* port) {
   std::uint64_t at = 0;
@@ -267,26 +258,5 @@ bool com_orvenda_driverX_Talveron::hotReset(IOPCIDevice* port) {
 
   port->configRead16(at + kLinkStatus);
   port->configRead16(at + kSlotStatus);
-  return true;
-}
-
-bool com_orvenda_driverX_Talveron::disableBrel() {
-  std::uint32_t configuration = OSReadLittleInt32(registers_, kConfiguration);
-  OSWriteLittleInt32(registers_, kConfiguration, configuration & ~1u);
-  return AwaitRegister(kStatus, 1, 0, 1000, 10);
-}
-
-bool com_orvenda_driverX_Talveron::shutdownBrel() {
-  std::uint32_t configuration = OSReadLittleInt32(registers_, kConfiguration);
-  OSWriteLittleInt32(registers_, kConfiguration, (configuration & ~0xC000u) | 0x4000u);
-  return AwaitRegister(kStatus, 0xC, 0x8, 100, 100);
-}
-
-bool com_orvenda_driverX_Talveron::AwaitRegister(std::size_t offset, std::uint32_t mask,
-                                                 std::uint32_t value, int tries, unsigned pause) {
-  while ((OSReadLittleInt32(registers_, offset) & mask) != value) {
-    if (tries-- == 0) return false;
-    IOSleep(pause);
-  }
   return true;
 }

@@ -26,14 +26,6 @@ class com_orvenda_driverX_Talveron : public IOService {
   bool hotReset(IOPCIDevice* port);  // takes the port's link down; the drive comes back by itself
   bool reEnumeration() { return hotReset(hotPluggablePort_); }
 
-  // Both wait until the controller has got there.
-  bool disableBrel();
-  bool shutdownBrel();
-
-  void printCmd() {}
-  void printCpl() {}
-  void printDmaBuffer(unsigned int) {}
-
  private:
   bool initialize(IOService* provider);
   bool PrepareDma(IOService* provider);
@@ -48,10 +40,6 @@ class com_orvenda_driverX_Talveron : public IOService {
   bool Reachable();
   bool writeVSR32(unsigned long long offset, unsigned int value);
   bool readVSR32(unsigned long long offset, unsigned int* value);
-  bool readVSR();  // the whole window, back into the command record
-
-  bool AwaitRegister(std::size_t offset, std::uint32_t mask, std::uint32_t value, int tries,
-                     unsigned pause);
 
   std::atomic<bool> powered_{false};
   Owned<IOBufferMemoryDescriptor> dmaBuffer_;

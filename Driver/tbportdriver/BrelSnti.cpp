@@ -1,13 +1,10 @@
 #include "Driver/tbportdriver/BrelSnti.h"
 
-#include <cstring>
-
 namespace {
 
 constexpr std::uint8_t kSecurityProtocolIn = 0xA2, kSecurityProtocolOut = 0xB5;
 constexpr std::uint8_t kSecurityReceive = 0x82, kSecuritySend = 0x81;
 constexpr std::uint16_t kReEnumerate = 0x0032;
-constexpr std::uint8_t kVendorProtocol = 0xFD;
 
 struct Outcome {
   std::uint8_t status, senseKey, asc, ascq;
@@ -63,12 +60,6 @@ std::uint32_t BigEndian(const std::uint8_t* bytes, int count) {
 BrelSnti::BrelSnti(_SCSI_COMMAND* request, _BrelCommand* command, unsigned long long dmaAddress)
     : request_(request), command_(command), dmaAddress_(dmaAddress) {
   *command_ = {};
-}
-
-bool BrelSnti::translateCmd(_SCSI_COMMAND* request, _BrelCommand* command,
-                            unsigned long long dmaAddress) {
-  *this = BrelSnti(request, command, dmaAddress);
-  return translateCmd();
 }
 
 bool BrelSnti::translateCmd() {
@@ -143,21 +134,4 @@ void BrelSnti::SntiSetScsiSenseData(std::uint8_t status, std::uint8_t senseKey, 
   sense[2] = static_cast<std::uint8_t>((sense[2] & 0xF0) | (senseKey & 0x0F));
   sense[12] = asc;
   sense[13] = ascq;
-}
-
-bool BrelSnti::buildScsiGetMasterUser() { return Build(kSecurityProtocolIn, 0x0001); }
-bool BrelSnti::buildScsiSetMasterUser() { return Build(kSecurityProtocolOut, 0x0000); }
-bool BrelSnti::buildScsiFactoryReset() { return Build(kSecurityProtocolOut, 0x0008); }
-bool BrelSnti::buildScsiGetCurrentRIRAInfo() { return Build(kSecurityProtocolIn, 0x000A); }
-
-bool BrelSnti::Build(std::uint8_t opcode, std::uint16_t protocolSpecific) {
-  constexpr std::uint32_t kLength = 512;
-  std::uint8_t* cdb = request_->cdb;
-  std::memset(cdb, 0, sizeof request_->cdb);
-  cdb[0] = opcode;
-  cdb[1] = kVendorProtocol;
-  cdb[2] = static_cast<std::uint8_t>(protocolSpecific >> 8);
-  cdb[3] = static_cast<std::uint8_t>(protocolSpecific);
-  cdb[8] = kLength >> 8;  // big-endian, in bytes 6 to 9
-  return true;
 }

@@ -32,12 +32,10 @@ class BrelSnti {
 
   // False: refused, and the request says so in status and sense.
   bool translateCmd();
-  bool translateCmd(_SCSI_COMMAND* request, _BrelCommand* command, unsigned long long dmaAddress);
   bool translateSecurityProtocol();
 
   bool translateCpl();  // writes status and sense; true: GOOD
 
-  std::uint8_t getDataDirection() const { return request_->direction; }
   bool isReEnumeration() const;  // not for the controller: the link is to go down
 
   void SntiSetScsiSenseData(std::uint8_t status, std::uint8_t senseKey, std::uint8_t asc,
@@ -46,15 +44,8 @@ class BrelSnti {
   void SntiMapCommandSpecificStatus(unsigned char code);
   void SntiMapMediaErrors(unsigned char code);
 
-  // Vendor requests, written into the bound request's command block.
-  bool buildScsiGetMasterUser();
-  bool buildScsiSetMasterUser();
-  bool buildScsiFactoryReset();
-  bool buildScsiGetCurrentRIRAInfo();
-
  private:
   bool Refuse();
-  bool Build(std::uint8_t opcode, std::uint16_t protocolSpecific);
 
   _SCSI_COMMAND* request_;
   _BrelCommand* command_;

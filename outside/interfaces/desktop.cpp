@@ -1,5 +1,7 @@
 // Stands for the desktop application: it serves its port, answers nothing, and ends when it is told
-// to. The fault "app" makes it a worse listener.
+// to, or when it runs already. The fault "app" makes it a worse listener.
+
+#include <cstdio>
 
 #include "mac/clock.h"
 #include "mac/machine/machine.h"
@@ -27,11 +29,16 @@ std::optional<std::string> Hear(int32_t, const std::string& message) {
 int main(int count, char** arguments) {
   RecordStart("app", count, arguments);
   mac::CFMessagePortRef port;
-  if (!machine::Fault("app", {"port"})) port = RecordedPort("TalUI", "app", Hear);
+  if (!machine::Fault("app", {"port"})) {
+    port = RecordedPort("TalUI", "app", Hear);
+    if (!port) return 0;
+  }
   if (port && !machine::Fault("app", {"loop"})) {
     mac::CFRunLoopAddSource(mac::CFRunLoopGetCurrent(),
                             mac::CFMessagePortCreateRunLoopSource(port));
   }
+  std::puts("OrvendaTalveron is ready");
+  std::fflush(stdout);
   mac::CFRunLoopRun();
   return status;
 }

@@ -3,6 +3,7 @@
 
 #include "bench.h"
 #include "mac/control/control.h"
+#include "tests/support/macctl.h"
 
 namespace bench {
 namespace {
@@ -19,8 +20,8 @@ std::function<void()> HiddenFlag() {
 
 std::function<void()> Replug() {
   return [] {
-    mac::control::Run({"detach", "flash"});
-    mac::control::Run({"attach", "flash"});
+    Macctl("detach flash");
+    Macctl("attach flash");
   };
 }
 

@@ -40,8 +40,7 @@ const Service& TheService() {
 
 template <const char* drive>
 std::function<void()> Scan() {
-  std::shared_ptr<ISILDevDMARead> reader =
-      TheService().Make<ISILDevDMARead>(drive, kInterfaceDevDmaRead);
+  std::shared_ptr<ISILDevDMARead> reader = TheService().Make<ISILDevDMARead>(drive);
   if (reader->ExecIdentifyDisk(0) != SCAN_OK) std::abort();
   return [reader, piece = std::size_t{0}]() mutable {
     const auto size = reader->GetSectorSize(), atOnce = reader->GetMaxXferLen() / size;

@@ -1,9 +1,10 @@
 // An update of a portable drive with an image of 8 MiB, beside what nothing shortens: `unzip` of
-// its package, and the transfer of the image.
+// its package, and an image that is read from a file and sent.
+#include <fstream>
+
 #include "Dev/BL/PORTUPDATE/manager.h"
 #include "Dev/Foun/ProductData/drives.h"
 #include "bench.h"
-#include "tests/support/firmware_image.h"
 #include "tests/support/portable_drive.h"
 #include "tests/support/service.h"
 #include "tests/support/update_packages.h"
@@ -31,11 +32,13 @@ void Require(bool done) {
 
 std::function<void()> UnzipAndTransfer() {
   const std::string file = tp_strutils::WideToUTF8(ThePackage().file), folder = file + " unpacked";
-  const Bytes image = FirmwareImage(ThePackage().version, kImage);
+  const std::string plain = file + " plain";
+  control::Run({"firmware", plain, ThePackage().version, std::to_string(kImage)});
   return [=] {
     Require(ProgramOutput("/usr/bin/unzip", {"-o", file, "-d", folder}).has_value());
-    const Portable drive =
-        Ready(TheService().Make<ISIL_PortableSSD>(kDrive, ISIL_PortableSSD::kInterface));
+    Bytes image(kImage);
+    Require(std::ifstream(plain).read(reinterpret_cast<char*>(image.data()), kImage).good());
+    const Portable drive = Ready(TheService().Make<ISIL_PortableSSD>(kDrive));
     for (size_t offset = 0; offset < kImage; offset += kChunk) {
       Bytes chunk(&image[offset], &image[offset] + kChunk);
       Require(drive->FirmwareImageDownload(chunk, offset) == 1);
@@ -45,10 +48,7 @@ std::function<void()> UnzipAndTransfer() {
 }
 
 std::function<void()> Update() {
-  const auto& list = TheService().List();
-  const ISILDevIndex* index = nullptr;
-  unsigned char disk = 0;
-  while (list.GetDevIndex(&index, disk) == ZOR_OK && index != &TheService().Index(kDrive)) ++disk;
+  const auto disk = static_cast<unsigned char>(TheService().PlaceOf(kDrive));
   const std::shared_ptr<ICPLManager> platform(CreateNew_CPL_Manager(),
                                               SILC_DeleteByRelease<ICPLManager>());
   return [=] {

@@ -20,8 +20,7 @@
 #include <vector>
 
 #include "Dev/ZOR/ZORCommon/transfer.h"
-
-using Bytes = std::vector<unsigned char>;
+#include "tests/support/pages.h"
 
 // What the drive does with one command. The defaults are a success without data.
 struct FakeAnswer {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "mac/control/control.h"
+#include "tests/support/macctl.h"
 
 inline std::vector<unsigned char> FileBytes(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
@@ -18,7 +19,7 @@ inline std::vector<unsigned char> FileBytes(const std::string& path) {
 // A drive that has taken it shows `revision`.
 inline std::vector<unsigned char> FirmwareImage(const std::string& revision, size_t size) {
   const std::string path = std::getenv("MAC_MACHINE") + ("/" + revision);
-  mac::control::Run({"firmware", path, revision, std::to_string(size)});
+  Macctl("firmware " + path + " " + revision + " " + std::to_string(size));
   return FileBytes(path);
 }
 

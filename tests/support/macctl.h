@@ -1,4 +1,7 @@
-// The control command as one would type it.
+// How tests speak to their modelled Mac: with the words of its control command, as one would type
+// them. Only a word that holds a blank needs `mac::control::Run` and its list.
+//
+//   Macctl("fault drive.gone usb-nvme skip=2");
 #pragma once
 
 #include <iterator>

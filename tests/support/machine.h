@@ -6,11 +6,11 @@
 #include <vector>
 
 #include "Dev/Foun/ProductData/maker.h"
-#include "mac/control/control.h"
 #include "mac/process.h"
+#include "tests/support/macctl.h"
+#include "tests/support/pages.h"
 
 namespace control = mac::control;
-using Bytes = std::vector<unsigned char>;
 
 // The kernel drivers, by their classes.
 inline constexpr char kUsbDriver[] = "com_orvenda_driver_Talveron";
@@ -37,7 +37,7 @@ inline void StartDesktopApplication() {
 
 // "disk4".
 inline std::string DiskOf(const std::string& drive) {
-  for (const mac::Value& row : control::Run({"show", "drives"}).items()) {
+  for (const mac::Value& row : Macctl("show drives").items()) {
     if (row["name"].asString() == drive) return row["disk"].asString();
   }
   return "";
@@ -46,7 +46,7 @@ inline std::string DiskOf(const std::string& drive) {
 // What it shows of its content.
 inline std::vector<std::string> VolumesOf(const std::string& drive) {
   std::vector<std::string> volumes;
-  for (const mac::Value& disk : control::Run({"show", "disks"}).items()) {
+  for (const mac::Value& disk : Macctl("show disks").items()) {
     if (disk["drive"].asString() == drive && disk["volume"].exists()) {
       volumes.push_back(disk["volume"].asString());
     }
@@ -57,7 +57,7 @@ inline std::vector<std::string> VolumesOf(const std::string& drive) {
 // The commands that it has been sent, as hexadecimal digits.
 inline std::vector<std::string> SentTo(const std::string& drive) {
   std::vector<std::string> blocks;
-  for (const mac::Value& row : control::Run({"trace", drive}).items()) {
+  for (const mac::Value& row : Macctl("trace " + drive).items()) {
     blocks.push_back(row["command"].asString());
   }
   return blocks;

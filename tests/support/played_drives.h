@@ -8,7 +8,7 @@
 
 // A drive is described by what it is; all else is 0, false or empty.
 struct PlayedDrive {
-  std::string model, serial, revision;
+  std::string model{}, serial{}, revision{};
   eDIM_IntfType type = DIM_UNKNOWN;
   uint32_t interface = 0;  // of its device index; mostly the same number as `type`
   bool ssd = false, removable = false, osDisk = false;
@@ -16,13 +16,13 @@ struct PlayedDrive {
        nvmeCard = false;
   bool wantsNvmeDriver = false, driverSupported = false, wantsNewerSystem = false;
   uint32_t number = 255;  // "disk255"
-  std::string bridge;
+  std::string bridge{};
   uint32_t secureArea = 0;
   uint8_t mode = 0;
-  std::string cid;
+  std::string cid{};
   uint32_t powerCycles = 0;
   bool hasRecord = true;
-  std::string readBuffer;
+  std::string readBuffer{};
 };
 
 class PlayedRecord : public IDIComm {

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "Dev/ZOR/ZORCommon/device_objects.h"
-#include "Dev/ZOR/ZORCommon/interface_ids.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
 #include "tests/support/machine.h"
 
@@ -17,6 +16,16 @@ inline Owned<ISILManager> ReadyManager() {
   Owned<ISILManager> manager(CreateNew_ZOR_Manager());
   EXPECT_EQ(manager->Init(), ZOR_OK);
   return manager;
+}
+
+// In the list.
+inline unsigned PlaceOf(const ISILDevIndexList& list, const std::string& drive) {
+  const std::string disk = DiskOf(drive);
+  const ISILDevIndex* index = nullptr;
+  for (unsigned i = 0; list.GetDevIndex(&index, i) == ZOR_OK; ++i) {
+    if ("disk" + std::to_string(index->PhyDrvNo()) == disk) return i;
+  }
+  throw std::runtime_error("not found: " + drive);
 }
 
 class Service {
@@ -35,27 +44,29 @@ class Service {
   ISILManager& Manager() const { return *manager_; }
   ISILDevIndexList& List() const { return *list_; }  // of the last scan
 
+  unsigned PlaceOf(const std::string& drive) const { return ::PlaceOf(*list_, drive); }
   const ISILDevIndex& Index(const std::string& drive) const {
-    const std::string disk = DiskOf(drive);
     const ISILDevIndex* index = nullptr;
-    for (unsigned i = 0; list_->GetDevIndex(&index, i) == ZOR_OK; ++i) {
-      if ("disk" + std::to_string(index->PhyDrvNo()) == disk) return *index;
-    }
-    throw std::runtime_error("not found: " + drive);
+    list_->GetDevIndex(&index, PlaceOf(drive));
+    return *index;
   }
 
   // Null when nobody serves the request.
   template <class Interface>
-  Owned<Interface> Make(const ISILDevIndex& index, const char* id) const {
-    void* object = nullptr;
-    manager_->CreateObj(&object, &index, id);
-    return Owned<Interface>(static_cast<Interface*>(object));
+  Owned<Interface> Make(const ISILDevIndex& index) const {
+    return ::Make<Interface>(*manager_, index);
   }
   template <class Interface>
-  Owned<Interface> Make(const std::string& drive, const char* id) const {
-    auto object = Make<Interface>(Index(drive), id);
-    EXPECT_TRUE(object) << drive << " " << id;
+  Owned<Interface> Make(const std::string& drive) const {
+    auto object = Make<Interface>(Index(drive));
+    EXPECT_TRUE(object) << drive << " " << Interface::kInterface;
     return object;
+  }
+  // For tables of identifiers: `Execute` has the same place in all these interfaces.
+  Owned<ISILDevVUEnable> MakeById(const ISILDevIndex& index, const char* id) const {
+    void* object = nullptr;
+    manager_->CreateObj(&object, &index, id);
+    return Owned<ISILDevVUEnable>(static_cast<ISILDevVUEnable*>(object));
   }
 
  private:
@@ -86,7 +97,7 @@ struct Request : ISILDevIndex {
 
 // The answer takes the place of the challenge.
 inline int Prove(const Service& service, const std::string& drive, Bytes& payload) {
-  const auto proof = service.Make<ISILDevSSDAuth>(drive, kInterfaceDevSsdAuth);
+  const auto proof = service.Make<ISILDevSSDAuth>(drive);
   proof->SetPayload(payload);
   const int result = proof->Execute();
   payload = proof->GetPayload();
@@ -94,7 +105,7 @@ inline int Prove(const Service& service, const std::string& drive, Bytes& payloa
 }
 
 inline int Update(const Service& service, const std::string& drive, const Bytes& image) {
-  const auto update = service.Make<ISILDevFWUpdate>(drive, kInterfaceDevFwUpdate);
+  const auto update = service.Make<ISILDevFWUpdate>(drive);
   update->SetFWFileBuffer(image.data());
   update->SetFWFileSize(static_cast<unsigned>(image.size()));
   return update->Execute();

@@ -19,8 +19,10 @@ inline std::string ProductFile(const std::string& path) {
   return (libraries / path).lexically_normal().string();
 }
 
-inline Ended TalCLI(const std::string& request) {
-  return Started(ProductFile("Tools/TalCLI/bin/TalCLI"), {request});
+// Without a request it shows the drives.
+inline Ended TalCLI(const std::string& request = "") {
+  return Started(ProductFile("Tools/TalCLI/bin/TalCLI"),
+                 request.empty() ? std::vector<std::string>() : std::vector{request});
 }
 
 // Returns when it has its port.

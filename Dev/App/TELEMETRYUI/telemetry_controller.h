@@ -28,7 +28,7 @@ class IFITC {
   virtual bool SendFITImmediately() = 0;
   virtual bool SendDataToServer(unsigned disk) = 0;
   virtual bool StartFITThread() = 0;
-  // INotifyUIM::UninstallreportComplete follows when the server has the last report.
+  // INotifyUIM::UninstallreportComplete follows when the last report is stored, or can't be.
   virtual bool PrepareUninstallMessage() = 0;
   virtual bool UpdateSMART() = 0;
   virtual void GetFeatureUsage() = 0;  // INotifyUIM::GetFeatureUsageComplete gives the answer

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "Dev/BL/SRVCOMM/address_override.h"
+#include "Dev/BL/SRVCOMM/http_request.h"
 #include "Dev/BL/SRVCOMM/http_response.h"
 #include "Dev/BL/SRVCOMM/message_cipher.h"
 #include "Dev/BL/SRVCOMM/server_client.h"
@@ -21,6 +22,7 @@ constexpr wchar_t PROGRAM_DATA_SUB_FOLDER_PATH[] = L"/Orvenda/Orvenda Talveron";
 constexpr wchar_t PROGRAM_DATA_SERVER_ADDRESS[] = L"/ServerAddress";
 constexpr size_t kLongestAddress = 511;
 constexpr char kDefaultPort[] = "443";
+constexpr char kContentType[] = "application/x-www-form-urlencoded";
 
 // What the user's file names; empty without one.
 std::string AddressInFile() {
@@ -36,16 +38,6 @@ std::string AddressInFile() {
   char text[kLongestAddress + 1] = {};
   file.read(text, kLongestAddress);
   return text;
-}
-
-std::string PostRequest(const std::string& host, const std::string& path, const std::string& body) {
-  return "POST " + path + " HTTP/1.1\r\n" +                           //
-         "Content-Length: " + std::to_string(body.size()) + "\r\n" +  //
-         "Content-Type: application/x-www-form-urlencoded\r\n" +      //
-         "Host: " + host + "\r\n" +                                   //
-         "Accept: */*\r\n" +                                          //
-         "Accept-Encoding: identity;q=1.0, *;q=0\r\n" +               //
-         "Connection: Close\r\n\r\n" + body;
 }
 
 eNETWORK_State MakeNetworkErrStateBySSL(int result) {
@@ -115,8 +107,8 @@ bool Communicator::_RequestAndResponseWithSSL(const std::string& host, const std
   }
 
   std::string response;
-  if (!client.Send(PostRequest(host, path, encodedRequest_)) || !client.Recv(response) ||
-      response.empty())
+  if (!client.Send(PostRequest(host, path, kContentType, encodedRequest_)) ||
+      !client.Recv(response) || response.empty())
     return Failed(eNET_ERR_CONNECTION);
 
   const auto body = ExtractBodyFromResponse(response);

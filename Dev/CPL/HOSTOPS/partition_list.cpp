@@ -77,7 +77,7 @@ std::optional<WholeDisk> OpenWholeDisk(const std::string& name, const char* func
 
 // How partitions of an MBR disk are told apart. Without the disk's first sector only the number
 // helps: logical partitions begin at 5.
-struct BootRecord {
+struct PartitionNames {
   bool asked, read;
   MBRData data;
 
@@ -94,8 +94,9 @@ struct BootRecord {
 };
 
 // False: the partition is not listed.
-bool SetTypeName(CPLPartitionInfo& partition, const std::string& content, const BootRecord& boot) {
-  if (partition.partitionScheme == kMBR) partition.partitionType = boot.NameOf(partition);
+bool SetTypeName(CPLPartitionInfo& partition, const std::string& content,
+                 const PartitionNames& names) {
+  if (partition.partitionScheme == kMBR) partition.partitionType = names.NameOf(partition);
   if (partition.partitionScheme == kApple) partition.partitionType = UTF8ToWide(content);
   if (partition.partitionScheme != kGPT) return true;
   for (const auto& type : kTypes) {
@@ -141,8 +142,8 @@ bool MeasureCoreStorage(const mac::io_service_t& entry, const std::string& disk,
   return true;
 }
 
-bool FillPartition(const mac::io_service_t& entry, const std::string& disk, const BootRecord& boot,
-                   CPLPartitionInfo& partition) {
+bool FillPartition(const mac::io_service_t& entry, const std::string& disk,
+                   const PartitionNames& names, CPLPartitionInfo& partition) {
   auto property = [&](const char* key) { return mac::IORegistryEntryCreateCFProperty(entry, key); };
   partition.partitionNumber = static_cast<int32_t>(property("Partition ID").asInt());
   partition.bsdName = UTF8ToWide(property("BSD Name").asString());
@@ -160,7 +161,7 @@ bool FillPartition(const mac::io_service_t& entry, const std::string& disk, cons
   partition.isBootable =
       mac::IORegistryEntrySearchCFProperty(entry, "VolBootable", mac::kIORegistryIterateRecursively)
           .asBool();
-  return SetTypeName(partition, content, boot);
+  return SetTypeName(partition, content, names);
 }
 
 // False, and the order stays, unless each partition has a place of its own.
@@ -205,8 +206,8 @@ bool CPLDiskImplMac::GetDiskPartitionList(std::vector<CPLPartitionInfo>& partiti
   const std::optional<WholeDisk> whole = OpenWholeDisk(name, __func__);
   if (!whole) return false;
   const bool known = whole->scheme != kOther && whole->scheme != kNone;
-  BootRecord boot{readMBR, false, {}};
-  if (readMBR && whole->scheme == kMBR) boot.read = _CheckAuthorization(diskNumber, boot.data);
+  PartitionNames names{readMBR, false, {}};
+  if (readMBR && whole->scheme == kMBR) names.read = _CheckAuthorization(diskNumber, names.data);
 
   const mac::io_service_t media = mac::DADiskCopyIOMedia(whole->disk);
   if (!media) return failed(L"Failed to copy IOMedia object, bsdName: ");
@@ -222,9 +223,9 @@ bool CPLDiskImplMac::GetDiskPartitionList(std::vector<CPLPartitionInfo>& partiti
   while (const mac::io_service_t child = mac::IOIteratorNext(children)) {
     CPLPartitionInfo partition;
     partition.partitionScheme = known ? whole->scheme : -1;
-    if (FillPartition(child, name, boot, partition)) found.push_back(partition);
+    if (FillPartition(child, name, names, partition)) found.push_back(partition);
   }
-  if (OrderByPlace(found) && boot.read) AddExtendedPartition(found, boot.data);
+  if (OrderByPlace(found) && names.read) AddExtendedPartition(found, names.data);
   partitions.insert(partitions.end(), found.begin(), found.end());
   return true;
 }

@@ -16,28 +16,29 @@ struct Feature {
   // the feature has no plug-in that takes messages.
   const char* id;
   const char* plugIn;  // load name; empty: the code and "F"
+  const char* title;   // for people who look at the service itself; empty: they see the code
 };
 
 inline constexpr Feature kFeatures[] = {
-    {"HOME", 3, "{76EDAF71-4B68-4E5E-8021-3B196FD1E6B5}", "DASHFEAT"},   // home dashboard
-    {"DD", 4, "{53260849-44F7-45A1-9E30-C39CC5A28BC9}", "DRIVEFEAT"},    // drive details
-    {"PB", 5, "{91114E24-AF7D-4A28-BEAC-4476DBED2275}", ""},             // benchmark
-    {"DIS", 6, "922A863F-0E8E-41EE-BCD4-BAAB64CBCDF4", "DIAGFEAT"},      // diagnostic scan
-    {"OVG", 7, "{E68FF071-2300-4CD7-BC25-6FF2C87C6A72}", "PROVFEAT"},    // over-provisioning
-    {"PO", 8, "{FB16429C-68FC-4D1C-9CF1-9A5FA7EB45EB}", "PERFFEAT"},     // performance optimisation
-    {"SE", 9, "B75048EA-C7F7-4BD3-8016-8C6A4286B7CF", "ERASEFEAT"},      // secure erase
-    {"PR", 10, "{7DF693A6-32BA-4220-AF97-B7E817247D92}", "REVERTFEAT"},  // PSID revert
-    {"DS", 11, "", ""},
-    {"SC", 12, "", ""},
-    {"HELP", 13, "", ""},
-    {"RIRA", 14, "{3E0CE986-B0CD-4455-873A-DCF50CA7D99D}", "PORTFEAT"},  // portable drives
-    {"LS", 15, "", ""},
-    {"DM", 17, "{0143D974-8552-40AB-85C5-887D0D840F6C}", ""},           // data migration
-    {"DP", 18, "{b68f9f1e-745d-40bd-97d2-48291da4c23d}", "PARTFEAT"},   // disk partitions
-    {"BR", 0, "{24176dd1-e710-4367-8c6f-83665d2b84c3}", "BACKUPFEAT"},  // backup and restore
-    {"NR", 0, "{1469814A-0338-4699-92DA-4DAFC188A049}", "NEWSFEAT"},    // newsroom
-    {"GF", 0, "{8E788ED3-40D5-4D47-81FE-B7DBF7FD676B}", "POINTSFEAT"},  // activity points
-    {"FIT", 0, "{C29B9DA0-C507-4409-9FF4-FD7864C14428}", "TELEMFEAT"},  // telemetry
+    {"HOME", 3, "{76EDAF71-4B68-4E5E-8021-3B196FD1E6B5}", "DASHFEAT", "home dashboard"},
+    {"DD", 4, "{53260849-44F7-45A1-9E30-C39CC5A28BC9}", "DRIVEFEAT", "drive details"},
+    {"PB", 5, "{91114E24-AF7D-4A28-BEAC-4476DBED2275}", "", "benchmark"},
+    {"DIS", 6, "922A863F-0E8E-41EE-BCD4-BAAB64CBCDF4", "DIAGFEAT", "diagnostic scan"},
+    {"OVG", 7, "{E68FF071-2300-4CD7-BC25-6FF2C87C6A72}", "PROVFEAT", "over-provisioning"},
+    {"PO", 8, "{FB16429C-68FC-4D1C-9CF1-9A5FA7EB45EB}", "PERFFEAT", "performance optimisation"},
+    {"SE", 9, "B75048EA-C7F7-4BD3-8016-8C6A4286B7CF", "ERASEFEAT", "secure erase"},
+    {"PR", 10, "{7DF693A6-32BA-4220-AF97-B7E817247D92}", "REVERTFEAT", "PSID revert"},
+    {"DS", 11, "", "", ""},
+    {"SC", 12, "", "", ""},
+    {"HELP", 13, "", "", ""},
+    {"RIRA", 14, "{3E0CE986-B0CD-4455-873A-DCF50CA7D99D}", "PORTFEAT", "portable drives"},
+    {"LS", 15, "", "", ""},
+    {"DM", 17, "{0143D974-8552-40AB-85C5-887D0D840F6C}", "", "data migration"},
+    {"DP", 18, "{b68f9f1e-745d-40bd-97d2-48291da4c23d}", "PARTFEAT", "disk partitions"},
+    {"BR", 0, "{24176dd1-e710-4367-8c6f-83665d2b84c3}", "BACKUPFEAT", "backup and restore"},
+    {"NR", 0, "{1469814A-0338-4699-92DA-4DAFC188A049}", "NEWSFEAT", "newsroom"},
+    {"GF", 0, "{8E788ED3-40D5-4D47-81FE-B7DBF7FD676B}", "POINTSFEAT", "activity points"},
+    {"FIT", 0, "{C29B9DA0-C507-4409-9FF4-FD7864C14428}", "TELEMFEAT", "telemetry"},
 };
 
 // Telemetry is loaded under this number, whatever a server offers. Features without a number of

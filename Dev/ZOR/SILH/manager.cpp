@@ -1,25 +1,10 @@
 #include "Dev/ZOR/SILH/manager.h"
 
-#include "Dev/Foun/logger.h"
+#include "Dev/Foun/boundary.h"
 #include "Dev/ZOR/SILH/device_list.h"
 
-namespace {
-
-// Runs an operation of the manager; what it throws is logged and becomes a failure.
-template <class Operation>
-eZOR_Err Guarded(const char* function, Operation operation) {
-  try {
-    return operation();
-  } catch (...) {
-    TP_LOG_EXCEPTION(function, L"SILH");
-    return ZOR_FAILED;
-  }
-}
-
-}  // namespace
-
 eZOR_Err ZORMgr::Init() {
-  return Guarded("Init", [this] {
+  return AtBoundary(L"SILH", "Init", ZOR_FAILED, [this] {
     // Loaded aside, so that a second call leaves objects of the first one their modules.
     PlugInMgr plugins;
     Owned<ISILCObjFact> chain(new NullObjFact);
@@ -31,7 +16,7 @@ eZOR_Err ZORMgr::Init() {
 }
 
 eZOR_Err ZORMgr::UnloadAll() {
-  return Guarded("UnloadAll", [this] {
+  return AtBoundary(L"SILH", "UnloadAll", ZOR_FAILED, [this] {
     chain_.reset(new NullObjFact);
     return plugins_.UnloadAllComponents() ? ZOR_OK : ZOR_FAILED;
   });
@@ -39,7 +24,7 @@ eZOR_Err ZORMgr::UnloadAll() {
 
 template <class ChainScan>
 eZOR_Err ZORMgr::ScanInto(ISILDevIndexList** list, const char* function, ChainScan scan) {
-  return Guarded(function, [&] {
+  return AtBoundary(L"SILH", function, ZOR_FAILED, [&] {
     ISILCScanner* scanners = nullptr;
     chain_->CreateScanner(&scanners);
     if (scanners == nullptr) return ZOR_FAILED;
@@ -67,7 +52,7 @@ eZOR_Err ZORMgr::ScanCardReaders(ISILDevIndexList** list) {
 }
 
 eZOR_Err ZORMgr::CreateObj(void** object, const ISILDevIndex* index, const char* guid) const {
-  return Guarded("CreateObj", [&] {
+  return AtBoundary(L"SILH", "CreateObj", ZOR_FAILED, [&] {
     if (index->DevPath() == nullptr || index->Detail() == nullptr) return ZOR_FAILED;
     DevIndex copy;
     copy.interfaceType = KnownInterface(index->IntfType());

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <regex>
 
+#include "Dev/Foun/boundary.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/module_loader.h"
@@ -45,14 +46,12 @@ void PlugInMgr::_LoadPolicy() {
   folder_ = tp_strutils::WideToUTF8(OSAL::SystemUtilsImplMac::GetCurrentExeDir());
   const std::wregex plugin(std::wstring(kPrefix) + kPlugin + kSuffix);
   const ghc::filesystem::directory_iterator files(folder_);
-  try {
+  AtBoundary(L"SILH", __func__, [&] {
     for (const auto& file : files) {
       const std::string name = file.path().filename().string();
       if (std::regex_match(tp_strutils::MBToWide(name), plugin)) modules_.emplace(name, nullptr);
     }
-  } catch (...) {
-    TP_LOG_EXCEPTION(__func__, L"SILH");
-  }
+  });
 }
 
 ISILCObjFact* PlugInMgr::_CreateIfNot(const std::string& name, void** handle, ISILCObjFact* tail) {
@@ -63,15 +62,12 @@ ISILCObjFact* PlugInMgr::_CreateIfNot(const std::string& name, void** handle, IS
     TP_LOG(L"SILH", Failure, L"DLL load failed, last error[" << error << L"]");
     return tail;
   }
-  try {
-    if (auto factory = FactoryOf(*handle)) {
-      tail->AddSibling(factory.get());
-      return factory.release();
-    }
-  } catch (...) {
-    TP_LOG_EXCEPTION(__func__, L"SILH");
-  }
-  return tail;
+  return AtBoundary(L"SILH", __func__, tail, [&] {
+    auto factory = FactoryOf(*handle);
+    if (!factory) return tail;
+    tail->AddSibling(factory.get());
+    return static_cast<ISILCObjFact*>(factory.release());
+  });
 }
 
 bool PlugInMgr::UnloadAllComponents() {

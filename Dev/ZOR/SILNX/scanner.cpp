@@ -4,8 +4,8 @@
 #include <string>
 
 #include "Dev/Foun/ProductData/maker.h"
+#include "Dev/Foun/boundary.h"
 #include "Dev/Foun/device_path.h"
-#include "Dev/Foun/logger.h"
 #include "Dev/ZOR/Transfers/registry_walk.h"
 #include "Dev/ZOR/ZORCommon/index_detail.h"
 
@@ -79,16 +79,16 @@ void NVMeDevScannerMac::_ScanImpWithPath(ISILCScanResult* result, const char* pa
 
 eSILC_Err NVMeDevScannerMac::_ScanDevices() { return List(__func__, 0); }
 
-eSILC_Err NVMeDevScannerMac::_ScanDevicesWithPath(const char* path) try {
-  controllers_.clear();
-  const uint64_t driver = std::stoull(DevPathValue(path, "entry_id:").value_or("0"));
-  const auto entry = mac::IOServiceGetMatchingService(mac::IORegistryEntryIDMatching(driver));
-  const uint64_t pciDevice =
-      mac::IORegistryEntryGetRegistryEntryID(mac::IORegistryEntryGetParentEntry(entry));
-  return pciDevice != 0 ? List(__func__, pciDevice) : SILC_NOT_SENT;
-} catch (const std::exception& e) {
-  TP_LOG(kModule, Failure, L"Unexpected std exception, what: " << e.what());
-  return SILC_FAILED;
+eSILC_Err NVMeDevScannerMac::_ScanDevicesWithPath(const char* path) {
+  const char* const function = __func__;
+  return AtBoundary(kModule, function, SILC_FAILED, [&] {
+    controllers_.clear();
+    const uint64_t driver = std::stoull(DevPathValue(path, "entry_id:").value_or("0"));
+    const auto entry = mac::IOServiceGetMatchingService(mac::IORegistryEntryIDMatching(driver));
+    const uint64_t pciDevice =
+        mac::IORegistryEntryGetRegistryEntryID(mac::IORegistryEntryGetParentEntry(entry));
+    return pciDevice != 0 ? List(function, pciDevice) : SILC_NOT_SENT;
+  });
 }
 
 eSILC_Err NVMeDevScannerMac::List(const char* function, uint64_t pciDevice) {

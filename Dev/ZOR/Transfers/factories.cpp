@@ -2,7 +2,7 @@
 
 #include <cerrno>
 
-#include "Dev/Foun/logger.h"
+#include "Dev/Foun/boundary.h"
 #include "Dev/ZOR/Transfers/ata_pass_through.h"
 #include "Dev/ZOR/Transfers/no_pass_through.h"
 #include "Dev/ZOR/Transfers/platform_smart.h"
@@ -16,14 +16,13 @@ namespace {
 // Makes a `Transfer` on the controller that the index describes.
 template <class Transfer, class Interface>
 int CreateOnController(const char* function, const wchar_t* module, Interface** transfer,
-                       const ISILCDevIndex& index) try {
-  NVMeDevIndexDetail detail(module);
-  if (!detail.Parse(index.Detail())) return SILC_BAD_DETAIL;
-  *transfer = new Transfer(detail.GetBDF());
-  return SILC_OK;
-} catch (const std::exception& e) {
-  TP_LOG_AS(function, module, Failure, L"Unexpected std exception, what: " << e.what());
-  return SILC_STD_EXCEPTION;
+                       const ISILCDevIndex& index) {
+  return AtBoundary(module, function, SILC_STD_EXCEPTION, [&]() -> int {
+    NVMeDevIndexDetail detail(module);
+    if (!detail.Parse(index.Detail())) return SILC_BAD_DETAIL;
+    *transfer = new Transfer(detail.GetBDF());
+    return SILC_OK;
+  });
 }
 
 // An internal drive is asked by way of the system's own service, any other by commands.

@@ -1,10 +1,9 @@
 // The objects through which the system asks something of a drive. The manager makes them.
 //
-//   ISILDevInfo* info = nullptr;
-//   manager->CreateObj(reinterpret_cast<void**>(&info), index, kInterfaceDevInfo);
+//   const auto info = Make<ISILDevInfo>(*manager, index);
 //   if (info && info->Execute() == DEV_OK) Show(info->GetMN());
 //
-// Set the inputs that an interface has, call `Execute`, read the getters, call `Release`. Each
+// Set the inputs that an interface has, call `Execute`, read the getters. Each
 // `Execute` asks the drive again and replaces what the one before it had found. Texts belong to the
 // object and last until its next `Execute` or `Release`; a text that the drive doesn't give is
 // null. Before the first `Execute` there are no texts, numbers are 0 and flags false. After a

@@ -3,8 +3,8 @@
 //
 // One object serves one request, on one thread:
 //
-//   manager->CreateObj(&object, index, kInterfacePortableSsd);
-//   object->Init(hasReader); object->CheckStatus(); object->GetMode(); ...; object->Release();
+//   const auto object = Make<ISIL_PortableSSD>(*manager, index);
+//   object->Init(hasReader); object->CheckStatus(); object->GetMode(); ...
 //
 // Operations that act on the drive answer an `eResult`: 1 means that the drive has confirmed them,
 // and every other value is a failure, after which out-parameters are as the caller left them unless

@@ -84,8 +84,8 @@ TEST_F(Rescanning, WhileEverythingElseGoesOn) {
   ASSERT_EQ(modules.LoadModule(5, "PBF"), 1);
 
   Beside([] {
-    control::Run({"detach", "usb-nvme"});
-    control::Run({"attach", "usb-nvme"});
+    Macctl("detach usb-nvme");
+    Macctl("attach usb-nvme");
   });
   int updates = 0;
   Beside([&] {

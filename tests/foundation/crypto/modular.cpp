@@ -5,6 +5,7 @@
 #include "Dev/Crypto/primes.h"
 #include "mac/control/control.h"
 #include "tests/foundation/crypto/numbers_of_openssl.h"
+#include "tests/support/macctl.h"
 
 namespace {
 
@@ -130,7 +131,7 @@ TEST(Modular, RandomNumbersKeepTheirBits) {
     EXPECT_EQ(2u, r->used);
     EXPECT_LE(r->digits[1], 1u);
   }
-  mac::control::Run({"fault", "random"});
+  Macctl("fault random");
   EXPECT_NE(0, CC_BN_Rand(r.get(), 33));
   EXPECT_EQ(0u, r->used);
 }

@@ -115,6 +115,13 @@ TEST(Numbers, ResultWithoutRoomIsLeftAlone) {
   }
   EXPECT_EQ(cc::kNoRoom, CC_BN_SHL(small.get(), small.get(), 30));
   EXPECT_EQ(7u, small->digits[0]);
+
+  // A quotient without room leaves the remainder alone, too.
+  Number wide(CC_BN_IntInit(3, 1)), quotient(CC_BN_IntInit(1, 5)), two = Word(2);
+  ASSERT_EQ(0, CC_BN_SHL(wide.get(), wide.get(), 70));
+  EXPECT_EQ(cc::kNoRoom, CC_BN_Div(quotient.get(), small.get(), wide.get(), two.get()));
+  EXPECT_EQ(7u, small->digits[0]);
+  EXPECT_EQ(5u, quotient->digits[0]);
 }
 
 TEST(Numbers, ZeroDivisorIsRefused) {

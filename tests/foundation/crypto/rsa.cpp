@@ -11,6 +11,7 @@
 
 #include "mac/control/control.h"
 #include "tests/foundation/crypto/numbers_of_openssl.h"
+#include "tests/support/macctl.h"
 
 namespace {
 
@@ -191,7 +192,7 @@ TEST(Rsa, WithoutEncodingTheDataStandOnTheRight) {
 
 TEST(Rsa, FailingRandomSourceIsAFailure) {
   mac::control::TestMachine machine;
-  mac::control::Run({"fault", "random", "times=always"});
+  Macctl("fault random times=always");
   const Pair& pair = Pairs()[0];
   const Bytes hash(32, 1), untouched(pair.n.size());
   Bytes out = untouched, more = untouched, last = untouched;

@@ -6,6 +6,7 @@
 
 #include "mac/control/control.h"
 #include "tests/support/log_records.h"
+#include "tests/support/macctl.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -30,8 +31,8 @@ TEST(Logger, RecordArrivesWhole) {
 // The name of a file on a foreign disk may be in any encoding.
 TEST(Logger, ForeignTextCostsOnlyItsForeignCharacters) {
   const mac::control::TestMachine machine;
-  TP_LOG(L"SILH", Failure, L"cannot open " << "gr\xFCn.bin");
-  EXPECT_THAT(LogRecords(), ElementsAre("4 SILH TestBody: cannot open gr?n.bin"));
+  TP_LOG(L"SILH", Failure, L"cannot open " << "Fotos für\xFC\xE2\x82.bin");
+  EXPECT_THAT(LogRecords(), ElementsAre("4 SILH TestBody: cannot open Fotos für???.bin"));
 }
 
 TEST(Logger, TroubleWhileWritingStaysInside) {
@@ -43,7 +44,7 @@ TEST(Logger, TroubleWhileWritingStaysInside) {
 
 TEST(Logger, NothingIsBuiltWithoutALogger) {
   const mac::control::TestMachine machine;
-  mac::control::Run({"fault", "logger", "times=always"});
+  Macctl("fault logger times=always");
   bool built = false;
   TP_LOG(L"SILH", Failure, (built = true));
   EXPECT_FALSE(built);

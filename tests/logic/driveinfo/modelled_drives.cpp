@@ -11,7 +11,7 @@ using testing::EndsWith;
 namespace {
 
 const struct Expected {
-  const char* drive;
+  std::string drive;
   eDIM_IntfType kind;
   const char* volumes;
   unsigned partitions;
@@ -65,7 +65,7 @@ void ExpectRecords(const Drives& drives, const Expected& expected) {
   const unsigned index = drives.IndexOf(expected.drive);
   const auto record = drives.Common(expected.drive);
   ASSERT_TRUE(record);
-  const mac::Value given = control::Run({"drive", expected.drive})["options"];
+  const mac::Value given = Macctl("drive " + expected.drive)["options"];
   const bool isCard = expected.kind >= DIM_SD_CARD_USB_READER;
 
   EXPECT_EQ(drives->GetIntfTypeOfDev(index), expected.kind);
@@ -92,23 +92,23 @@ void ExpectRecords(const Drives& drives, const Expected& expected) {
 TEST(ModelledDrives, AreRecordedAsTheyAre) {
   const control::TestMachine machine;
   for (const Expected& drive : kDrives) {
-    control::Run({"drive", drive.drive, "temperature=" + std::to_string(TemperatureOf(drive))});
+    Macctl("drive " + drive.drive + " temperature=" + std::to_string(TemperatureOf(drive)));
   }
   Drives drives;
   EXPECT_EQ(drives->GetDiskCount(), std::size(kDrives));
   for (const Expected& drive : kDrives) ExpectRecords(drives, drive);
 
-  control::Run({"detach", "usb-nvme"});
+  Macctl("detach usb-nvme");
   drives.Scan();
   EXPECT_EQ(drives->GetDiskCount(), std::size(kDrives) - 1);
-  control::Run({"attach", "usb-nvme"});
+  Macctl("attach usb-nvme");
   drives.Scan();
   for (const Expected& drive : kDrives) ExpectRecords(drives, drive);
 }
 
 TEST(ModelledDrives, PortableOnesTellTheirSecurity) {
   Drives drives({"usb-sata", "usb-nvme", "thunderbolt"});
-  control::Run({"drive", "usb-nvme", "area=7", "mode=1"});
+  Macctl("drive usb-nvme area=7 mode=1");
   drives->UpdateDiskInfoHome();
   const struct {
     const char* drive;
@@ -142,9 +142,9 @@ TEST(ModelledDrives, CardsRunAtFullSpeedInSomeReaders) {
   Drives drives({"sd-card"});
   const unsigned index = drives.IndexOf("sd-card");
   const auto reader = [](unsigned id, unsigned revision) {
-    for (const char* part : {"sd-card/IOUSBHostDevice", "sd-card/IOUSBHostInterface"}) {
-      control::Run({"property", part, "idProduct", std::to_string(id)});
-      control::Run({"property", part, "bcdDevice", std::to_string(revision)});
+    for (const std::string part : {"sd-card/IOUSBHostDevice", "sd-card/IOUSBHostInterface"}) {
+      Macctl("property " + part + " idProduct " + std::to_string(id));
+      Macctl("property " + part + " bcdDevice " + std::to_string(revision));
     }
   };
   const auto& [first, second] = product::kCardReaders;

@@ -23,13 +23,14 @@ std::vector<std::string> SystemDrives(const Drives& drives) {
 
 TEST(SystemDrive, IsTheOneInUse) {
   Drives drives({"system", "sata"});
-  for (const char* answer : {"/dev/disk1s5s1", "/dev/disk2s1", "none"}) {
-    control::Run({"set", "boot.volume", answer});
+  for (const std::string answer : {"/dev/disk1s5s1", "/dev/disk2s1", "none"}) {
+    Macctl("set boot.volume " + answer);
     drives->UpdateDiskInfo();
     EXPECT_THAT(SystemDrives(drives), ElementsAre("disk0")) << answer;
   }
 
   Fault({"program", "diskutil"}, {"status=1", "times=always"});
+  Fault({"da.session"}, {"times=always"});
   drives->UpdateDiskInfo();
   EXPECT_THAT(drives.Common("system")->GetVolumeInfoList(), IsEmpty());
   EXPECT_THAT(SystemDrives(drives), ElementsAre("disk0"));

@@ -19,7 +19,7 @@ class Internal : public Updates {
 };
 
 TEST_F(Internal, DriveTakesTheImageOfItsVariant) {
-  drives_.drives[IndexOf("sata")].readBuffer = "02000000";
+  drives_.drives[service_.PlaceOf("sata")].readBuffer = "02000000";
   size_t size = 65536;  // of the first image
   for (const std::string drive : {"system", "sata"}) {
     SCOPED_TRACE(drive);

@@ -20,7 +20,7 @@ class Flashers : public Updates {
     fs::create_symlink(libraries_ / ("lib" + library + ".dylib"), link);
   }
   int Update(const UpdatePackage& package, const std::string& image = "image") {
-    return Updates::Update(IndexOf("sata"), package, image);
+    return Updates::Update(service_.PlaceOf("sata"), package, image);
   }
 };
 
@@ -41,7 +41,7 @@ TEST_F(Flashers, OnlyImageArrivesByteForByte) {
   EXPECT_EQ(Update(Packed(files)), 1);
   const auto records = control::Records("flash");
   ASSERT_EQ(records.size(), 1u);
-  EXPECT_EQ(records[0]["disk"].asUInt(), IndexOf("sata"));
+  EXPECT_EQ(records[0]["disk"].asUInt(), service_.PlaceOf("sata"));
   EXPECT_EQ(records[0]["digest"].asString(), DigestOf(image));
 
   control::Run({"set", "flash.result", "17"});

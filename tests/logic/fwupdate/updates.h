@@ -42,7 +42,7 @@ class Updates : public testing::Test {
   }
 
   int Update(const std::string& drive, const UpdatePackage& package) {
-    return Update(IndexOf(drive), package, package.version);
+    return Update(service_.PlaceOf(drive), package, package.version);
   }
   int Update(unsigned disk, const UpdatePackage& package, const std::string& image) {
     const Owned<IFWUPDATE> updater(CreateNew_FWUMgr());
@@ -52,13 +52,6 @@ class Updates : public testing::Test {
     const Bytes key = package.Key();
     return updater->DownloadFirmware(disk, package.file.c_str(), image.c_str(), key.data(),
                                      static_cast<unsigned char>(key.size()));
-  }
-
-  unsigned IndexOf(const std::string& drive) const {
-    const ISILDevIndex* index = nullptr;
-    unsigned i = 0;
-    while (service_.List().GetDevIndex(&index, i) == ZOR_OK && index != &service_.Index(drive)) ++i;
-    return i;
   }
 
   const Service service_;

@@ -9,7 +9,7 @@
 namespace {
 
 std::string MountPointOf(const std::string& drive) {
-  for (const mac::Value& disk : control::Run({"show", "disks"}).items()) {
+  for (const mac::Value& disk : Macctl("show disks").items()) {
     const std::string path = disk["mount"].asString();
     if (disk["drive"].asString() == drive && !path.empty()) return path;
   }
@@ -67,7 +67,7 @@ TEST_P(PortableDrive, KeepsItsFilesBehindThePassword) {
   EXPECT_EQ(owner.Mode(), ISIL_PortableSSD::eMode_Unlocked);
   EXPECT_EQ(TextOf(file), "Dear Ada");
 
-  Fault({"drive.scsi", drive, "key=5", "asc=0x24", "match=E6"});  // it hides what it is
+  Macctl("fault drive.scsi " + drive + " key=5 asc=0x24 match=E6");  // it hides what it is
   EXPECT_EQ(owner->RemovePassword(owner.disk, kPassword), 1);
   EXPECT_EQ(owner.Mode(), ISIL_PortableSSD::eMode_SecurityOff);
 }
@@ -82,10 +82,10 @@ TEST(LockedDrive, StaysLockedWhileWhatItShowsIsMounted) {
   Owner owner(drive);
   owner.Set({"area=7", "mode=3", "password=" + std::string(kPassword)});
   owner.Replug();
-  Fault({"volume.unmount", "times=always"});
+  Macctl("fault volume.unmount times=always");
   EXPECT_EQ(owner->Unlock(owner.disk, kPassword), 8);
   EXPECT_EQ(owner.Mode(), ISIL_PortableSSD::eMode_Locked);
-  control::Run({"fault", "off"});
+  Macctl("fault off");
   EXPECT_EQ(owner->Unlock(owner.disk, kPassword), 1);
 }
 
@@ -99,7 +99,7 @@ TEST(NewDrive, IsSetUpAndMadeNewAgainByWhoeverHasItsPsid) {
   EXPECT_EQ(owner.State().masterUserName, "Ada");
   EXPECT_EQ(owner.Mode(), ISIL_PortableSSD::eMode_Unlocked);
 
-  const std::string psid = control::Run({"drive", drive})["options"]["psid"].asString();
+  const std::string psid = Macctl("drive " + drive)["options"]["psid"].asString();
   EXPECT_EQ(owner->CheckPSID(owner.disk, psid, false), 11) << "it isn't locked";
   EXPECT_EQ(owner->CheckPSID(owner.disk, "another", true), 35);
   EXPECT_EQ(owner->Revert(owner.disk, "another", true), 17);

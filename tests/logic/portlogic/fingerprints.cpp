@@ -61,7 +61,7 @@ TEST_F(Fingers, AreEnrolledFollowedNamedAndRemoved) {
 }
 
 TEST_F(Fingers, AnEnrolmentEndsWhenTheDriveOrTheOwnerGivesUp) {
-  Fault({"drive.finger", kDrive, "values=6,5,3"});
+  Macctl("fault drive.finger " + kDrive + " values=6,5,3");
   ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 1), 1);
   EXPECT_EQ(Next(), 1);
   EXPECT_EQ(Next(), 4) << "over a status that nobody knows";
@@ -73,13 +73,19 @@ TEST_F(Fingers, AnEnrolmentEndsWhenTheDriveOrTheOwnerGivesUp) {
   EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
 }
 
-// They open the drive without it, and would do so under its next password, too.
-TEST_F(Fingers, GoWithThePasswordThoughTheDriveHidesWhatItIs) {
-  Enrol(1);
-  Fault({"drive.scsi", kDrive, "key=5", "asc=0x24", "match=E6"});
-  EXPECT_EQ(owner_->RemovePassword(owner_.disk, kPassword), 1);
-  EXPECT_EQ(control::Run({"show", "faults"}).size(), 0u);
-  EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
+// Alone, and with the password: they open the drive without it, and would do so under its next one.
+TEST_F(Fingers, GoThoughTheDriveHidesWhatItIs) {
+  const std::function<int()> removals[] = {
+      [&] { return owner_->FP_Remove(owner_.disk, 1); },
+      [&] { return owner_->RemovePassword(owner_.disk, kPassword); },
+  };
+  for (const auto& remove : removals) {
+    Enrol(1);
+    Macctl("fault drive.scsi " + kDrive + " key=5 asc=0x24 match=E6");
+    EXPECT_EQ(remove(), 1);
+    EXPECT_EQ(Macctl("show faults").size(), 0u);
+    EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
+  }
 }
 
 // Pulled at one command after the other, until the operation gets by without the last one.
@@ -113,12 +119,12 @@ TEST_F(Fingers, ADriveThatLeavesFailsTheStepThatItWasAskedFor) {
       SCOPED_TRACE(operation.name + (" at " + std::to_string(at)));
       Secure();
       Enrol(3);
-      Fault({"drive.gone", kDrive, "skip=" + std::to_string(at)});
+      Macctl("fault drive.gone " + kDrive + " skip=" + std::to_string(at));
       const int result = operation.run(*owner_.operator->(), owner_.disk);
       if (results.empty() || results.back() != result) results.push_back(result);
       if (result == 18) common = at;
-      left = control::Run({"show", "faults"}).size() == 0;
-      control::Run({"fault", "off"});
+      left = Macctl("show faults").size() == 0;
+      Macctl("fault off");
       owner_.Replug();
       ASSERT_EQ(owner_.Mode(), ISIL_PortableSSD::eMode_Locked);
     }

@@ -40,7 +40,7 @@ class Images : public testing::TestWithParam<std::string> {
     owner_.AwaitReturn();
   }
   std::string Revision() const {
-    const auto info = owner_.service().Make<ISILDevInfo>(drive_, kInterfaceDevInfo);
+    const auto info = owner_.service().Make<ISILDevInfo>(drive_);
     EXPECT_EQ(info->Execute(), 1);
     return info->GetFR();
   }
@@ -67,7 +67,7 @@ TEST_P(Images, BridgeFirmwareIsInUseAfterTheRelink) {
   const Bytes image = FirmwareImage("234", 4096);
   EXPECT_EQ(owner_->Update_BB(owner_.disk, image.data(), image.size()), hasBridge ? 1 : 27);
   Relink();
-  const mac::Value options = control::Run({"drive", drive_})["options"];
+  const mac::Value options = Macctl("drive " + drive_)["options"];
   EXPECT_EQ(options["bridge"].asString(), hasBridge ? "323334" : "010000");
 }
 
@@ -111,7 +111,7 @@ TEST(SecureArea, IsNoneWhenTheDriveRefusesAPart) {
   const std::string drive = "usb-nvme";
   Owner owner(drive);
   owner.Set({"area=7"});
-  Fault({"drive.scsi", drive, "key=5", "asc=0x24", "match=B5FD0004", "skip=50"});
+  Macctl("fault drive.scsi " + drive + " key=5 asc=0x24 match=B5FD0004 skip=50");
   EXPECT_EQ(owner->Update_SArea(owner.disk, AreaFile(Area())), 31);
   EXPECT_FALSE(owner.State().shadowImageValid);
 }
@@ -127,10 +127,10 @@ TEST(Firmware, StaysWhenTheDriveRefusesAPart) {
     Fault({"drive.nvme", drive, "type=0", "code=2", commit ? "match=10" : "match=11",
            "skip=" + std::to_string(commit ? 0 : at)});
     EXPECT_EQ(owner->Update_FW(owner.disk, image.data(), image.size()), commit ? 26 : 25);
-    EXPECT_EQ(control::Run({"show", "faults"}).size(), 0u);
+    EXPECT_EQ(Macctl("show faults").size(), 0u);
     EXPECT_EQ(owner->Relink(owner.disk), 1);
     owner.AwaitReturn();
-    EXPECT_NE(control::Run({"drive", drive})["options"]["firmware"].asString(), "NEW00102");
+    EXPECT_NE(Macctl("drive " + drive)["options"]["firmware"].asString(), "NEW00102");
   }
 }
 

@@ -37,8 +37,8 @@ class Owner {
     Find();
   }
   void Replug() {
-    if (!DiskOf(drive_).empty()) control::Run({"detach", drive_});
-    control::Run({"attach", drive_});
+    if (!DiskOf(drive_).empty()) Macctl("detach " + drive_);
+    Macctl("attach " + drive_);
     Find();
   }
 

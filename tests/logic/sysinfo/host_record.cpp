@@ -92,7 +92,7 @@ TEST(HostRecord, SlotsAndFirmwareOfAnIntelMachineComeFromTheDumper) {
 
 TEST(HostRecord, WithoutTheDumperTheProfilersCardsStay) {
   const Host mac;
-  Fault({"process.launch", "dmidecode", "times=always"});
+  Macctl("fault process.launch dmidecode times=always");
   const SysInfo& host = mac.Record();
   EXPECT_THAT(SlotTypes(host), ElementsAre("Ethernet Controller"));
   EXPECT_EQ(host.systemSlots[0].currentUsage, "N/A");
@@ -118,9 +118,9 @@ TEST(HostRecord, OfOtherProcessorsTheProfilerTells) {
 TEST(HostRecord, AProgramThatHangsOrIsMissingCostsWhatItWouldTell) {
   const Host mac({"usb-nvme"});
   Set("machdep.cpu.vendor", "Example");
-  Fault({"program", "SPMemoryDataType", "seconds=never"});
-  Fault({"program", "SPUSBDataType", "seconds=never", "times=always"});
-  Fault({"program.missing", "/usr/sbin/ipconfig", "times=always"});
+  Macctl("fault program SPMemoryDataType seconds=never");
+  Macctl("fault program SPUSBDataType seconds=never times=always");
+  Macctl("fault program.missing /usr/sbin/ipconfig times=always");
   control::SetClockSpeed(100);
   const SysInfo& host = mac.Record();
   EXPECT_TRUE(host.memorySlots.empty());

@@ -7,6 +7,7 @@
 
 #include "mac/control/control.h"
 #include "mac/machine/agenda.h"
+#include "tests/support/macctl.h"
 
 using mac::control::TestMachine;
 using namespace std::chrono_literals;
@@ -105,7 +106,7 @@ TEST(Clock, WallClockJumpsAlone) {
   TestMachine mac;
   EXPECT_LT(mac::Now() - std::chrono::system_clock::now(), 1s);
   auto up = mac::Uptime();
-  mac::control::Run({"clock", "set", "2031-02-03T04:05:06"});
+  Macctl("clock set 2031-02-03T04:05:06");
   EXPECT_LT(mac::Now() - mac::Time(1927857906s), 1s);
   EXPECT_GE(mac::Now() - mac::Time(1927857906s), 0s);
   EXPECT_LT(mac::Uptime() - up, 1s);

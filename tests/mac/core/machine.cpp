@@ -7,6 +7,7 @@
 
 #include "mac/control/control.h"
 #include "mac/machine/agenda.h"
+#include "tests/support/macctl.h"
 
 using mac::Value;
 using mac::control::TestMachine;
@@ -32,7 +33,7 @@ Value Named(const std::string& name) { return Value::dictionary({{"name", name}}
 
 TEST(Machine, ChangeIsWholeOrNothing) {
   TestMachine mac;
-  const Value events = mac::control::Run({"show", "events"});
+  const Value events = Macctl("show events");
   EXPECT_THROW(machine::Change([](machine::Database&) {
                  machine::Set("outer", 1);
                  machine::Announce({"lost", "", {}});
@@ -54,17 +55,17 @@ TEST(Machine, ChangeIsWholeOrNothing) {
     EXPECT_EQ(machine::Setting("outer"), 2);
   });
   EXPECT_EQ(machine::Setting("outer"), 2);
-  EXPECT_EQ(mac::control::Run({"show", "events"}), events);
+  EXPECT_EQ(Macctl("show events"), events);
   EXPECT_THROW(machine::Read([](machine::Database&) { machine::Set("a", 1); }), std::logic_error);
 }
 
 TEST(Machine, KeysKeepTheirKind) {
   TestMachine mac;
-  mac::control::Run({"set", "os.version", "14.10"});
-  mac::control::Run({"set", "memory.size", "1024"});
-  mac::control::Run({"set", "trim", "0"});
+  Macctl("set os.version 14.10");
+  Macctl("set memory.size 1024");
+  Macctl("set trim 0");
   mac::control::Run({"set", "net.hosts", R"({"a":"192.0.2.1"})"});
-  mac::control::Run({"set", "os.name", "none"});
+  Macctl("set os.name none");
   EXPECT_EQ(machine::Setting("os.version"), "14.10");
   EXPECT_EQ(machine::Setting("memory.size"), 1024);
   EXPECT_EQ(machine::Setting("trim"), false);
@@ -117,7 +118,7 @@ TEST(Machine, ListenerHearsAllFromItsReadOn) {
 
 TEST(Machine, FaultsCountTheirHits) {
   TestMachine mac;
-  mac::control::Run({"fault", "point", "a", "b", "times=2", "skip=1", "code=0x10"});
+  Macctl("fault point a b times=2 skip=1 code=0x10");
   auto hits = [](const std::vector<std::string>& words) {
     return machine::Fault("point", words).has_value();
   };
@@ -129,5 +130,5 @@ TEST(Machine, FaultsCountTheirHits) {
   EXPECT_TRUE(hits({"b", "c", "a"}));
   EXPECT_TRUE(hits({"a", "b"}));
   EXPECT_FALSE(hits({"a", "b"}));
-  EXPECT_EQ(mac::control::Run({"show", "faults"}).size(), 0u);
+  EXPECT_EQ(Macctl("show faults").size(), 0u);
 }

@@ -13,6 +13,7 @@
 #include "mac/machine/agenda.h"
 #include "mac/notifications.h"
 #include "tests/support/child_process.h"
+#include "tests/support/macctl.h"
 
 using mac::Value;
 using namespace std::chrono_literals;
@@ -131,7 +132,7 @@ class Ear {
 };
 
 std::string MountOf(const std::string& drive) {
-  for (const Value& disk : mac::control::Run({"show", "disks"}).items()) {
+  for (const Value& disk : Macctl("show disks").items()) {
     if (disk["drive"] == drive && disk["mount"].size()) return disk["mount"].asString();
   }
   return "";
@@ -139,7 +140,7 @@ std::string MountOf(const std::string& drive) {
 
 // A drive of one's own comes, is mounted anew, answers and goes.
 void PlugAndUnplug(const std::string& drive, int round) {
-  mac::control::Run({"attach", drive, "like=flash"});
+  Macctl("attach " + drive + " like=flash");
   const std::string disk = mac::disks::Find(MountOf(drive))->name;
   mac::disks::Unmount(disk);
   mac::disks::Mount(disk);
@@ -155,7 +156,7 @@ void PlugAndUnplug(const std::string& drive, int round) {
   EXPECT_TRUE(mac::drives::Scsi(drive, inquiry));
   mac::NSDistributedNotificationCenter::defaultCenter().postNotificationName("round",
                                                                              std::to_string(round));
-  mac::control::Run({"detach", drive});
+  Macctl("detach " + drive);
   EXPECT_NE(access(file.c_str(), F_OK), 0) << file;
 }
 
@@ -191,7 +192,7 @@ TEST(Stress, MachinesDoNotSeeEachOther) {
     mac::control::TestMachine mac;
     for (int i = 0; i < 100; ++i) Step();
     EXPECT_EQ(Count("steps"), 100);
-    EXPECT_EQ(mac::control::Run({"show", "events"}).items().back()["subject"], "100");
+    EXPECT_EQ(Macctl("show events").items().back()["subject"], "100");
   };
   std::vector<pid_t> others;
   for (int i = 0; i < 3; ++i) others.push_back(Child(own));

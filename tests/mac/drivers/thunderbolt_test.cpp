@@ -63,7 +63,7 @@ TEST(ThunderboltDriver, AnswersItselfWhatTheDriveCannotDo) {
     EXPECT_EQ(Send(kThunderboltDriver, request), mac::kIOReturnSuccess);
     EXPECT_EQ(Sense(request), "02: 5/24/00");
   }
-  EXPECT_EQ(control::Run({"trace", "thunderbolt"}).size(), 0u) << "the drive heard nothing";
+  EXPECT_EQ(Macctl("trace thunderbolt").size(), 0u) << "the drive heard nothing";
 }
 
 TEST(ThunderboltDriver, RefusesWrongRecords) {
@@ -101,12 +101,12 @@ TEST(ThunderboltDriver, OldDataNeverReachesTheNextCaller) {
 
 TEST(ThunderboltDriver, OneRequestAtATime) {
   ServiceOn mac({"thunderbolt"});
-  control::Run({"fault", "drive.slow", "thunderbolt", "seconds=1"});
+  Macctl("fault drive.slow thunderbolt seconds=1");
   Bytes first(512), second(512);
   _SCSI_COMMAND slow = Request(kState, kDataFromDevice, first), other = slow;
   other.buffer = reinterpret_cast<std::uint64_t>(second.data());
   std::thread running([&] { EXPECT_EQ(Send(kThunderboltDriver, slow), mac::kIOReturnSuccess); });
-  while (control::Run({"trace", "thunderbolt"}).size() == 0) std::this_thread::yield();
+  while (Macctl("trace thunderbolt").size() == 0) std::this_thread::yield();
   EXPECT_EQ(Send(kThunderboltDriver, other), mac::kIOReturnBusy);
   running.join();
   EXPECT_EQ(Send(kThunderboltDriver, other), mac::kIOReturnSuccess);
@@ -139,12 +139,12 @@ TEST(ThunderboltDriver, ClientTakesRequestsWhileItIsOpenAndStarted) {
 TEST(ThunderboltDriver, AfterATimeoutNothingIsSentUntilTheControllerIsIdle) {
   ServiceOn mac({"thunderbolt"});
   control::SetClockSpeed(1000);
-  control::Run({"fault", "drive.slow", "thunderbolt", "seconds=1000000"});
+  Macctl("fault drive.slow thunderbolt seconds=1000000");
   Bytes data(512);
   _SCSI_COMMAND request = Request(kState, kDataFromDevice, data);
   EXPECT_EQ(Send(kThunderboltDriver, request), mac::kIOReturnTimeout);
   EXPECT_EQ(Send(kThunderboltDriver, request), mac::kIOReturnTimeout);
-  EXPECT_EQ(control::Run({"trace", "thunderbolt"}).size(), 1u);
+  EXPECT_EQ(Macctl("trace thunderbolt").size(), 1u);
   control::AdvanceClock(std::chrono::seconds(1000000));
   EXPECT_EQ(Send(kThunderboltDriver, request), mac::kIOReturnSuccess);
 }
@@ -153,12 +153,12 @@ TEST(ThunderboltDriver, DriveThatLeavesOrSleepsIsNoSuccess) {
   ServiceOn mac({"thunderbolt"});
   Bytes data(512);
   _SCSI_COMMAND request = Request(kState, kDataFromDevice, data);
-  control::Run({"power", "thunderbolt", "0"});
+  Macctl("power thunderbolt 0");
   EXPECT_EQ(Send(kThunderboltDriver, request), mac::kIOReturnNoPower);
-  control::Run({"power", "thunderbolt", "1"});
+  Macctl("power thunderbolt 1");
   EXPECT_EQ(Send(kThunderboltDriver, request), mac::kIOReturnSuccess);
 
-  control::Run({"fault", "drive.gone", "thunderbolt"});
+  Macctl("fault drive.gone thunderbolt");
   EXPECT_EQ(Send(kThunderboltDriver, request), mac::kIOReturnNoDevice);
   EXPECT_EQ(mac::kernel::LiveObjects(), 0u);
 }

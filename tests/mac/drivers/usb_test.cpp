@@ -70,13 +70,13 @@ TEST(UsbDriver, DriveThatLeavesOrSleepsIsNoSuccess) {
   Bytes data(96, 0xEE);
   _SCSI_COMMAND request = Request(kInquiry, kDataFromDevice, data);
 
-  control::Run({"power", "usb-sata", "0"});
+  Macctl("power usb-sata 0");
   EXPECT_EQ(Send(kUsbDriver, request), mac::kIOReturnNoPower);
-  control::Run({"power", "usb-sata", "2"});
+  Macctl("power usb-sata 2");
   EXPECT_EQ(Send(kUsbDriver, request), mac::kIOReturnSuccess);
 
   std::fill(data.begin(), data.end(), 0xEE);
-  control::Run({"fault", "drive.gone", "usb-sata"});
+  Macctl("fault drive.gone usb-sata");
   EXPECT_EQ(Send(kUsbDriver, request), mac::kIOReturnError);
   EXPECT_THAT(data, Each(0xEE)) << "a failed read leaves the caller's memory";
   EXPECT_EQ(Send(kUsbDriver, request), mac::kIOReturnNoDevice);

@@ -6,6 +6,7 @@
 #include "mac/drives/firmware.h"
 #include "mac/internal_drive.h"
 #include "mac/registry.h"
+#include "tests/support/macctl.h"
 
 namespace mac::drives {
 namespace {
@@ -130,7 +131,7 @@ TEST(InternalDrive, RawCommandsReachItWhereTheMacAllows) {
   EXPECT_EQ(Sum(data), 0);
   NvmeCommand foreign;
   EXPECT_EQ(SendNvmeCommand(service, foreign, data.data(), 512, 2, 10), kIOReturnUnsupported);
-  control::Run({"set", "rawInternal", "false"});
+  Macctl("set rawInternal false");
   EXPECT_EQ(SendAtaCommand(service, identify, data.data(), 512, 2, 10), kIOReturnUnsupported);
 }
 

@@ -7,7 +7,7 @@ using namespace drives::tcg;
 
 namespace {
 
-constexpr char kDrive[] = "usb-nvme-finger", kBolt[] = "thunderbolt", kInternal[] = "system";
+const std::string kDrive = "usb-nvme-finger", kBolt = "thunderbolt", kInternal = "system";
 
 std::string Health() {
   Bytes log(512);
@@ -92,10 +92,10 @@ TEST(Faults, HitOnceAndAreGone) {
 // The marks of sessions and transactions are answered without values and status.
 TEST(Faults, AnswersAreSpoiledOnlyInWhatTheyHave) {
   control::TestMachine mac({kDrive});
-  for (const char* spoiled : {"answer=cut", "answer=nostatus"}) {
+  for (const std::string spoiled : {"answer=cut", "answer=nostatus"}) {
     Tcg tcg(kDrive);
     ASSERT_EQ(tcg.Start(kLockingSp), 0);
-    control::Run({"fault", "drive.tcg", spoiled});
+    Macctl("fault drive.tcg " + spoiled);
     EXPECT_TRUE(tcg.End());
     EXPECT_EQ(tcg.Start(kLockingSp), Tcg::kSilent) << spoiled;
     EXPECT_EQ(tcg.Start(kLockingSp), 0) << spoiled;

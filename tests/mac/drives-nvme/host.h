@@ -14,6 +14,7 @@
 #include "mac/drives/drive.h"
 #include "mac/drives/tcg_tables.h"
 #include "mac/drives/tcg_tokens.h"
+#include "tests/support/macctl.h"
 #include "tests/support/pages.h"
 
 namespace host {
@@ -196,6 +197,6 @@ class Tcg {
 };
 
 // The state that the control command shows.
-inline Value Shown(const std::string& drive) { return control::Run({"drive", drive}); }
+inline Value Shown(const std::string& drive) { return Macctl("drive " + drive); }
 
 }  // namespace host

@@ -6,7 +6,7 @@ using namespace host;
 
 namespace {
 
-constexpr char kDrive[] = "system", kCard[] = "sd-express";
+const std::string kDrive = "system", kCard = "sd-express";
 
 std::string TextAt(const Bytes& page, std::size_t at, std::size_t length) {
   std::string text(page.begin() + at, page.begin() + at + length);
@@ -36,8 +36,7 @@ TEST(Nvme, TellsWhoItIs) {
 TEST(Nvme, HealthLogFollowsItsOptions) {
   control::TestMachine mac({kDrive});
   control::AdvanceClock(std::chrono::hours(5));
-  control::Run({"drive", kDrive, "temperature=51", "written=1001", "hours=200", "smart.5=93",
-                "smart.160=7"});
+  Macctl("drive " + kDrive + " temperature=51 written=1001 hours=200 smart.5=93 smart.160=7");
   Bytes log(512);
   ASSERT_EQ(Nvme(kDrive, {0x02, 0x007F0002, 0, 0xFFFFFFFF}, log, 2), "0/00");
   const struct {
@@ -82,7 +81,7 @@ TEST(Nvme, ProvesThatItIsGenuineOncePerChallenge) {
   ASSERT_EQ(Nvme(kDrive, {0x81, 0xFE000300, 512}, challenge, 1), "0/00");
   EXPECT_EQ(Nvme(kDrive, {0x82, 0xFE000300, 512}, second, 2), "0/00");
   EXPECT_NE(first, second);
-  control::Run({"drive", kDrive, "genuine=refuse"});
+  Macctl("drive " + kDrive + " genuine=refuse");
   EXPECT_EQ(Nvme(kDrive, {0x81, 0xFE000300, 512}, challenge, 1), "0/02");
 }
 

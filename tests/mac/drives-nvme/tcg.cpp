@@ -7,7 +7,7 @@ using namespace drives::tcg;
 
 namespace {
 
-constexpr char kDrive[] = "usb-nvme";
+const std::string kDrive = "usb-nvme";
 constexpr Id kActivate = 0x0000000600000203, kRevert = 0x0000000600000202;
 
 std::string Printed(const char* key) { return Shown(kDrive)["options"][key].asString(); }
@@ -79,7 +79,7 @@ TEST(Tcg, DiscoveryTellsTheState) {
 
 TEST(Tcg, OpensSessionsForThoseWhoProveThemselves) {
   control::TestMachine mac({kDrive});
-  control::Run({"drive", kDrive, "mode=3", "password=secret"});
+  Macctl("drive " + kDrive + " mode=3 password=secret");
   const struct {
     Id sp, authority;
     std::string password;
@@ -104,7 +104,7 @@ TEST(Tcg, OpensSessionsForThoseWhoProveThemselves) {
       EXPECT_TRUE(tcg.End());
     }
   }
-  control::Run({"drive", kDrive, "mode=0"});
+  Macctl("drive " + kDrive + " mode=0");
   EXPECT_EQ(Tcg(kDrive).Start(kLockingSp), 0x0C);
   EXPECT_EQ(Tcg(kDrive).Start(kAdminSp, kSid, Printed("msid")), 0);
 }
@@ -123,21 +123,21 @@ TEST(Tcg, ForgottenSessionKeepsTheDriveBusyUntilTheStackReset) {
 
 TEST(Tcg, TooManyWrongPasswordsLockOutUntilPowerUp) {
   control::TestMachine mac({kDrive});
-  control::Run({"drive", kDrive, "mode=3", "password=secret", "tries=2"});
+  Macctl("drive " + kDrive + " mode=3 password=secret tries=2");
   EXPECT_EQ(Tcg(kDrive).Start(kLockingSp, kAdmin1, "wrong"), 1);
   EXPECT_EQ(Tcg(kDrive).Start(kLockingSp, kAdmin1, "wrong"), 1);
   EXPECT_EQ(Tcg(kDrive).Start(kLockingSp, kAdmin1, "secret"), 0x12);
-  control::Run({"relink", kDrive});
+  Macctl("relink " + kDrive);
   control::AdvanceClock(std::chrono::seconds(2));
   EXPECT_EQ(Tcg(kDrive).Start(kLockingSp, kAdmin1, "secret"), 0x12);
-  control::Run({"cycle", kDrive});
+  Macctl("cycle " + kDrive);
   control::AdvanceClock(std::chrono::seconds(2));
   EXPECT_EQ(Tcg(kDrive).Start(kLockingSp, kAdmin1, "secret"), 0);
 }
 
 TEST(Tcg, RightsOfAnybodyAndOfAdmins) {
   control::TestMachine mac({kDrive});
-  control::Run({"drive", kDrive, "mode=3", "password=secret"});
+  Macctl("drive " + kDrive + " mode=3 password=secret");
   const struct {
     Id object;
     std::uint64_t column;
@@ -168,7 +168,7 @@ TEST(Tcg, RightsOfAnybodyAndOfAdmins) {
 // replaced it.
 TEST(Tcg, SetUpInOneTransactionAndRevert) {
   control::TestMachine mac({kDrive});
-  control::Run({"drive", kDrive, "mode=0", "area=7"});
+  Macctl("drive " + kDrive + " mode=0 area=7");
   const std::string msid = Printed("msid");
   Tcg tcg(kDrive);
   const auto setUp = [&](char ending) {
@@ -201,7 +201,7 @@ TEST(Tcg, SessionThatEndsInATransactionChangesNothing) {
       [](Tcg& tcg) { tcg.End(); },
       [](Tcg&) { SecurityOut(kDrive, 2, 0x1001, "1001000000000002"_b); },
       [](Tcg&) {
-        control::Run({"relink", kDrive});
+        Macctl("relink " + kDrive);
         control::AdvanceClock(std::chrono::seconds(2));
       }};
   for (const auto& end : kEnds) {
@@ -218,7 +218,7 @@ TEST(Tcg, SessionThatEndsInATransactionChangesNothing) {
 
 TEST(Tcg, DataStoreKeepsItsBounds) {
   control::TestMachine mac({kDrive});
-  control::Run({"drive", kDrive, "mode=3", "password=secret", "name=Blue"});
+  Macctl("drive " + kDrive + " mode=3 password=secret name=Blue");
   Tcg tcg(kDrive);
   ASSERT_EQ(tcg.Start(kLockingSp, kAdmin1, "secret"), 0);
   EXPECT_EQ(tcg.ReadStore(0, 19), std::string("\x01\0\x03\0\0\0\0\0\0\0\0\0\0\x02\x01\0Blue", 20));

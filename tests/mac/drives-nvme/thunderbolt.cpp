@@ -13,7 +13,7 @@ using drives::Pci;
 
 namespace {
 
-constexpr char kDrive[] = "thunderbolt";
+const std::string kDrive = "thunderbolt";
 
 std::uint32_t Read(std::uint32_t place, Pci space = Pci::Controller) {
   return drives::PciRead(kDrive, space, place);
@@ -98,7 +98,7 @@ void Pass() { control::AdvanceClock(std::chrono::seconds(3)); }
 
 TEST(Thunderbolt, PasswordLastsFromSetUpToRemoval) {
   control::TestMachine mac({kDrive});
-  control::Run({"drive", kDrive, "mode=1"});
+  Macctl("drive " + kDrive + " mode=1");
   EXPECT_EQ(Out(0x0000, Request(1, 16, Text("Blue"))), "0/00");
   EXPECT_EQ(Mode(), 2);
   EXPECT_EQ(In(0x0001), Page({{16, Text("Blue")}}));
@@ -108,10 +108,10 @@ TEST(Thunderbolt, PasswordLastsFromSetUpToRemoval) {
   EXPECT_EQ(Out(0x0002, Request(5, 16, Cipher({"first", "second"}))), "0/00");
   EXPECT_EQ(Mode(), 3);
 
-  control::Run({"relink", kDrive});
+  Macctl("relink " + kDrive);
   Pass();
   EXPECT_EQ(Mode(), 3);
-  control::Run({"cycle", kDrive});
+  Macctl("cycle " + kDrive);
   Pass();
   EXPECT_EQ(Mode(), 4);
   EXPECT_EQ(Out(0x0007, Request(0, 32, Cipher({"second"}))), "0/00");
@@ -129,7 +129,7 @@ TEST(Thunderbolt, PasswordLastsFromSetUpToRemoval) {
 
 TEST(Thunderbolt, FactoryResetNeedsTheSerialAndTheNewestNumber) {
   control::TestMachine mac({kDrive});
-  control::Run({"drive", kDrive, "mode=4", "password=secret"});
+  Macctl("drive " + kDrive + " mode=4 password=secret");
   const Bytes state = In(0x000A), serial(&state[52], &state[72]);
   const Bytes old = In(0x0009), number = In(0x0009);
   const auto reset = [&](const Bytes& random) {
@@ -174,7 +174,7 @@ TEST(Thunderbolt, SecureAreaComesBackAsItWasWritten) {
 
 TEST(Thunderbolt, LinkSwitchedOffComesBackByItself) {
   control::TestMachine mac({kDrive});
-  control::Run({"drive", kDrive, "mode=3", "password=secret"});
+  Macctl("drive " + kDrive + " mode=3 password=secret");
   EXPECT_EQ(Read(0x40, Pci::Port), 0x00620010u);
   EXPECT_EQ(Read(0x1C, Pci::Memory), 1u);
   Write(0x14, 0x4001, Pci::Memory);
@@ -213,18 +213,18 @@ TEST(Thunderbolt, FaultsOfKeyTimeAndPresence) {
   };
   const Bytes sound = modulus();
   EXPECT_EQ(sound.back() & 1, 1);
-  control::Run({"fault", "drive.thunderbolt", "modulus=zero"});
+  Macctl("fault drive.thunderbolt modulus=zero");
   EXPECT_EQ(modulus(), Bytes(256));
-  control::Run({"fault", "drive.thunderbolt", "modulus=even"});
+  Macctl("fault drive.thunderbolt modulus=even");
   EXPECT_EQ(modulus().back() & 1, 0);
   EXPECT_EQ(modulus(), sound);
 
   Bytes page(512);
-  control::Run({"fault", "drive.slow", "seconds=60"});
+  Macctl("fault drive.slow seconds=60");
   EXPECT_EQ(Command(0x82, 0xFD, 0x000A, page), "busy");
   control::AdvanceClock(std::chrono::seconds(61));
   EXPECT_EQ(Read(0xC20), 0u);
-  control::Run({"fault", "drive.gone"});
+  Macctl("fault drive.gone");
   EXPECT_EQ(Command(0x82, 0xFD, 0x000A, page), "busy");
   EXPECT_EQ(Read(0xC20), 0xFFFFFFFFu);
 }

@@ -8,10 +8,10 @@ using namespace drives::tcg;
 
 namespace {
 
-constexpr char kDrive[] = "usb-nvme", kFinger[] = "usb-nvme-finger";
+const std::string kDrive = "usb-nvme", kFinger = "usb-nvme-finger";
 
-void Leave(const char* how, const char* drive = kDrive) {
-  control::Run({how, drive});
+void Leave(const std::string& how, const std::string& drive = kDrive) {
+  Macctl(how + " " + drive);
   control::AdvanceClock(std::chrono::seconds(3));
 }
 
@@ -47,7 +47,7 @@ std::string Tunnel(const NvmeEntry& entry, const Bytes& out = {}, std::size_t in
 
 TEST(UsbNvme, LocksWithItsPowerAndNotWithItsLink) {
   control::TestMachine mac({kDrive});
-  control::Run({"drive", kDrive, "mode=3", "password=secret", "area=1"});
+  Macctl("drive " + kDrive + " mode=3 password=secret area=1");
   Leave("relink");
   EXPECT_EQ(ReadBlock(), "good");
   EXPECT_EQ(ReadRaw(), 512);
@@ -75,7 +75,7 @@ TEST(UsbNvme, LocksWithItsPowerAndNotWithItsLink) {
 
 TEST(UsbNvme, ReadsAndWritesSectors) {
   control::TestMachine mac({kDrive});
-  control::Run({"drive", kDrive, "bad=2000", "badWrite=3000"});
+  Macctl("drive " + kDrive + " bad=2000 badWrite=3000");
   const auto block = [](std::uint8_t opcode, std::uint64_t first, std::uint64_t count) {
     Bytes cdb(16);
     cdb[0] = opcode;
@@ -152,9 +152,9 @@ TEST(UsbNvme, EraseTakesAllUserDataButNotFromALockedDrive) {
   control::TestMachine mac({kDrive});
   const Bytes data(512, 0x77), write = "8A000000000000001000000000010000"_b;
   ASSERT_EQ(Out(kDrive, write, data).outcome, "good");
-  control::Run({"drive", kDrive, "mode=4", "password=secret"});
+  Macctl("drive " + kDrive + " mode=4 password=secret");
   EXPECT_EQ(Tunnel({0x80, 1 << 9}), "2/86");
-  control::Run({"drive", kDrive, "mode=2"});
+  Macctl("drive " + kDrive + " mode=2");
   EXPECT_EQ(In(kDrive, "88000000000000001000000000010000"_b, 512).data, data);
   EXPECT_EQ(Tunnel({0x80, 0}), "0/02");
   EXPECT_EQ(Tunnel({0x80, 1 << 9}), "0/00");
@@ -185,7 +185,7 @@ TEST(UsbNvme, TakesASecureAreaWhileThereIsNoPassword) {
   ASSERT_EQ(control(finish), "good");
   EXPECT_EQ(stored(), std::string("\x01V\0\0\0\x09\x01\x02V", 9));
 
-  control::Run({"drive", kDrive, "mode=4", "password=secret"});
+  Macctl("drive " + kDrive + " mode=4 password=secret");
   EXPECT_EQ(control(begin), "5/24/00");
   Leave("relink");
   Bytes shown(512);

@@ -11,6 +11,7 @@
 #include "mac/network.h"
 #include "mac/process.h"
 #include "tests/support/listener.h"
+#include "tests/support/macctl.h"
 
 TEST(Host, NumbersAreReadWithTheirOwnWidth) {
   mac::control::TestMachine machine;
@@ -19,7 +20,7 @@ TEST(Host, NumbersAreReadWithTheirOwnWidth) {
   EXPECT_EQ(mac::sysctlbyname<int32_t>("machdep.cpu.core_count"), 6);
   EXPECT_EQ(mac::sysctlbyname<std::string>("machdep.cpu.vendor"), "GenuineIntel");
   EXPECT_EQ(mac::sysctlbyname<std::string>("hw.unknown"), std::nullopt);
-  mac::control::Run({"set", "machdep.cpu.vendor", "none"});
+  Macctl("set machdep.cpu.vendor none");
   EXPECT_EQ(mac::sysctlbyname<std::string>("machdep.cpu.vendor"), std::nullopt);
 }
 
@@ -32,7 +33,7 @@ TEST(Host, ProcessorsTakeTheNextLoadAtEachLook) {
   EXPECT_EQ(busy[5].user - idle[5].user, 80u);
   EXPECT_EQ(busy[5].idle - idle[5].idle, 20u);
   EXPECT_EQ(still[0].user + still[0].idle, busy[0].user + busy[0].idle);
-  mac::control::Run({"set", "cpu.load", "none"});
+  Macctl("set cpu.load none");
   EXPECT_TRUE(mac::host_processor_info().empty());
 }
 
@@ -43,9 +44,9 @@ TEST(Host, DevicesAndMissingOnes) {
   EXPECT_EQ(mac::MTLCopyAllDevices().at(0).name, "Example Graphics");
   EXPECT_EQ(mac::mainScreen().width, 2560);
   EXPECT_EQ(mac::preferredLanguages(), std::vector<std::string>{"en-US"});
-  mac::control::Run({"set", "audio", "none"});
+  Macctl("set audio none");
   EXPECT_EQ(mac::AudioDevices(), std::nullopt);
-  mac::control::Run({"fault", "directory"});
+  Macctl("fault directory");
   EXPECT_EQ(mac::UserDirectory(mac::Directory::kApplicationSupport), std::nullopt);
   EXPECT_EQ(mac::UserDirectory(mac::Directory::kApplicationSupport),
             getenv("MAC_MACHINE") + std::string("/root/Users/first/Library/Application Support"));
@@ -93,8 +94,8 @@ TEST(Network, ServersAreFoundThroughTheHostTable) {
 TEST(Reboot, TakesWaitingFirmwareOfInternalDrivesIntoUse) {
   mac::control::TestMachine machine;
   mac::control::AddProcess("first", "/x/program");
-  auto firmware = [](const char* drive) {
-    return mac::control::Run({"drive", drive})["options"]["firmware"].asString();
+  auto firmware = [](const std::string& drive) {
+    return Macctl("drive " + drive)["options"]["firmware"].asString();
   };
   for (const char* name : {"system", "usb-nvme"}) {
     mac::drives::Drive drive(name);

@@ -45,7 +45,7 @@ TEST(SystemPrograms, ProfilerGroupsItsLines) {
             "D15C0000-0000-4000-8000-0000C0FFEE01");
   std::string memory = Started("system_profiler", {"SPMemoryDataType"}).output;
   EXPECT_NE(memory.find("Size: 8 GB\n"), std::string::npos) << memory;
-  mac::control::Run({"set", "memory.slots", "[]"});
+  Macctl("set memory.slots []");
   memory = Started("system_profiler", {"SPMemoryDataType"}).output;
   EXPECT_NE(memory.find("Memory: 16 GB\n"), std::string::npos) << memory;
 }
@@ -57,7 +57,7 @@ TEST(SystemPrograms, UsbBusesMovedWithMacOs26) {
   };
   EXPECT_EQ(buses("SPUSBHostDataType"), 0u);
   EXPECT_EQ(buses("SPUSBDataType"), 2u);
-  mac::control::Run({"set", "os.version", "26.0"});
+  Macctl("set os.version 26.0");
   EXPECT_EQ(buses("SPUSBHostDataType"), 2u);
   EXPECT_NE(Started("system_profiler", {"SPUSBDataType", "-xml"}).output.find("_items"),
             std::string::npos);
@@ -101,7 +101,7 @@ TEST(Launchctl, RunsAJobUntilItIsUnloaded) {
 
 TEST(Launchctl, PrintsDisabledServices) {
   mac::control::TestMachine machine;
-  mac::control::Run({"set", "launch.disabled.com.orvenda.talveronapp", "disabled"});
+  Macctl("set launch.disabled.com.orvenda.talveronapp disabled");
   EXPECT_EQ(Started("/bin/launchctl", {"print-disabled", "user/501"}).output,
             "disabled services = {\n\t\"com.orvenda.talveronapp\" => disabled\n}\n");
 }

@@ -7,6 +7,7 @@
 #include "mac/control/control.h"
 #include "mac/kernel.h"
 #include "probe_driver.h"
+#include "tests/support/macctl.h"
 
 namespace {
 
@@ -41,7 +42,7 @@ TEST_F(KernelRuntime, DriverLivesAsLongAsItsDrive) {
 
   ASSERT_EQ(probe::Open(connection), mac::kIOReturnSuccess);
   EXPECT_THAT(probe::TakeCalls(), ElementsAre("client attach", "client start"));
-  control::Run({"detach", "usb-sata"});
+  Macctl("detach usb-sata");
   std::uint64_t record = 0;
   EXPECT_EQ(Call(connection, record), mac::kIOReturnNoDevice);
   EXPECT_THAT(probe::TakeCalls(),
@@ -61,7 +62,7 @@ TEST_F(KernelRuntime, DriverThatCannotServeIsUnsupported) {
     *part = true;
     EXPECT_EQ(mac::kernel::LiveObjects(), 0u);
   }
-  control::Run({"set", "extensions", "/nowhere"});
+  Macctl("set extensions /nowhere");
   EXPECT_EQ(probe::Open(connection), mac::kIOReturnUnsupported);
   EXPECT_FALSE(connection);
 }
@@ -89,7 +90,7 @@ TEST_F(KernelRuntime, RunningCallKeepsItsDriver) {
   ASSERT_EQ(probe::Open(connection), mac::kIOReturnSuccess);
   probe::TakeCalls();
   probe::method = [](void*, void*) {
-    control::Run({"detach", "usb-sata"});
+    Macctl("detach usb-sata");
     std::thread([] {  // another thread notices
       mac::io_connect_t other;
       EXPECT_EQ(mac::IOServiceOpen(probe::Entry(), 0, other), mac::kIOReturnNoDevice);
@@ -112,7 +113,7 @@ TEST_F(KernelRuntime, DriverHearsOfItsPowerBeforeTheNextCall) {
   probe::TakeCalls();
   Call(connection, record);
   EXPECT_THAT(probe::TakeCalls(), IsEmpty()) << "starts with the highest state";
-  control::Run({"power", "usb-sata", "0"});
+  Macctl("power usb-sata 0");
   Call(connection, record);
   Call(connection, record);
   EXPECT_THAT(probe::TakeCalls(), ElementsAre("driver setPowerState 0"));
@@ -132,7 +133,7 @@ TEST_F(KernelRuntime, OneDriverPerNub) {
 
 TEST_F(KernelRuntime, FaultsStopAtTheDoor) {
   mac::io_connect_t connection;
-  control::Run({"fault", "client.open", "usb-sata", "code=0xE00002D5"});
+  Macctl("fault client.open usb-sata code=0xE00002D5");
   EXPECT_EQ(probe::Open(connection), mac::kIOReturnBusy);
   EXPECT_THAT(probe::TakeCalls(), IsEmpty());
 }

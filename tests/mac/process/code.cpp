@@ -12,6 +12,7 @@
 #include "mac/settings.h"
 #include "mac/signing/trailer.h"
 #include "tests/support/child_process.h"
+#include "tests/support/macctl.h"
 
 namespace fs = std::filesystem;
 
@@ -53,7 +54,7 @@ TEST(Settings, KeepWhatWasWrittenForThisUserAndProgram) {
   setenv("MAC_EXECUTABLE", (folder.path / "S.app/Contents/MacOS/S").c_str(), 1);
   EXPECT_FALSE(settings.hasObject("text"));
 
-  mac::control::Run({"fault", "settings.write", "b"});
+  Macctl("fault settings.write b");
   EXPECT_FALSE(settings.setString("b", "1"));
   EXPECT_FALSE(settings.hasObject("b"));
 }

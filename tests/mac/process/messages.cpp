@@ -14,6 +14,7 @@
 #include "mac/notifications.h"
 #include "mac/process.h"
 #include "tests/support/child_process.h"
+#include "tests/support/macctl.h"
 #include "tests/support/run_loop.h"
 
 using namespace std::chrono_literals;
@@ -177,12 +178,12 @@ TEST(MessagePort, FaultsStandInForTheTransport) {
   auto port = mac::CFMessagePortCreateLocal("TalSVC", nullptr);
   auto remote = mac::CFMessagePortCreateRemote("TalSVC");
   std::optional<std::string> reply;
-  mac::control::Run({"fault", "port.send", "TalSVC", "code=-4"});
+  Macctl("fault port.send TalSVC code=-4");
   EXPECT_EQ(Ask(remote, "x", &reply), -4);
-  mac::control::Run({"fault", "port.send", "TalSVC", "empty=1"});
+  Macctl("fault port.send TalSVC empty=1");
   EXPECT_EQ(Ask(remote, "x", &reply), 0);
   EXPECT_EQ(reply, "");
-  mac::control::Run({"fault", "port.create", "Other"});
+  Macctl("fault port.create Other");
   EXPECT_FALSE(mac::CFMessagePortCreateLocal("Other", nullptr));
 }
 

@@ -17,6 +17,7 @@
 #include "mac/process.h"
 #include "mac/process/table.h"
 #include "tests/support/child_process.h"
+#include "tests/support/macctl.h"
 
 using namespace std::chrono_literals;
 
@@ -97,7 +98,7 @@ TEST(Task, ProgramsThatCannotStartSayWhy) {
     EXPECT_NE(task.launchError().find(path), std::string::npos);
     EXPECT_TRUE(task.waitUntilExit());
   }
-  mac::control::Run({"fault", "process.launch", "sh", "errno=11"});
+  Macctl("fault process.launch sh errno=11");
   EXPECT_FALSE(Shell("true").launch());
   EXPECT_EQ(errno, EAGAIN);
 }
@@ -143,7 +144,7 @@ TEST(Shell, OutputThatIsNotTextIsNone) {
 // Mac paths in a shell text lead to what lies behind them.
 TEST(Shell, ReadsTheSystemsNameFromItsLicence) {
   mac::control::TestMachine machine;
-  mac::control::Run({"set", "os.name", "Sequoia"});
+  Macctl("set os.name Sequoia");
   EXPECT_EQ(
       mac::ShellOutput(
           "/usr/bin/awk '/SOFTWARE LICENSE AGREEMENT FOR macOS/' '/System/Library/CoreServices/"
@@ -158,7 +159,7 @@ TEST(HostPath, FollowsTheTableOfMacPaths) {
   EXPECT_EQ(mac::HostPath("/usr/bin/unzip"), "/usr/bin/unzip");
   EXPECT_EQ(mac::HostPath("/Volumes/Work/file"), "/Volumes/Work/file");
   EXPECT_EQ(mac::HostPath("/Applications/X.app"), folder + "/root/Applications/X.app");
-  mac::control::Run({"fault", "program.missing", "/usr/bin/unzip", "times=always"});
+  Macctl("fault program.missing /usr/bin/unzip times=always");
   for (const char* path : {"/usr/bin/unzip", "/usr/bin/perl", "/sbin/mount"}) {
     EXPECT_NE(access(mac::HostPath(path).c_str(), F_OK), 0) << path;
   }
@@ -261,14 +262,14 @@ TEST(Script, AsksTheAdministratorForRightsOnlyWhenToldTo) {
   auto trim = [] { return mac::machine::Setting("trim").asBool(); };
 
   EXPECT_FALSE(works(disable));
-  mac::control::Run({"set", "prompt", "refuse"});
+  Macctl("set prompt refuse");
   EXPECT_FALSE(works(asking));
   EXPECT_TRUE(trim());
 
-  mac::control::Run({"set", "prompt", "grant"});
+  Macctl("set prompt grant");
   EXPECT_TRUE(works(asking));
   EXPECT_FALSE(trim());
-  const mac::Value prompts = mac::control::Run({"show", "prompts"});
+  const mac::Value prompts = Macctl("show prompts");
   ASSERT_EQ(prompts.size(), 2u);
   EXPECT_EQ(prompts[1]["text"].asString(), "Disable TRIM Feature");
 }

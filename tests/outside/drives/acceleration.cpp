@@ -38,7 +38,7 @@ Codes Disable() {
 TEST(DriveAcceleration, OutlivesItsObjects) {
   const control::TestMachine mac;
   EXPECT_EQ(Status(L""), (Codes{0, 4, 2}));
-  control::Run({"fault", "varden", "enable", "status=20"});
+  Macctl("fault varden enable status=20");
   EXPECT_EQ(Enable(), (Codes{0, 0, 20}));
   EXPECT_EQ(Status(L""), (Codes{0, 4, 2}));
 
@@ -47,7 +47,7 @@ TEST(DriveAcceleration, OutlivesItsObjects) {
   control::Run({"set", "varden", R"({"supported":true,"model":"Model","serial":"S1","error":17})"});
   EXPECT_EQ(Status(L"S1"), (Codes{1, 1, 17}));
 
-  control::Run({"fault", "varden", "disable", "status=44"});
+  Macctl("fault varden disable status=44");
   EXPECT_EQ(Disable(), (Codes{0, 3, 44}));
   EXPECT_EQ(Status(L"S1"), (Codes{1, 1, 17}));
   EXPECT_EQ(Disable(), (Codes{0, 3, 5}));
@@ -69,7 +69,7 @@ TEST(DriveAcceleration, WritesItsFileBesideTheLibraries) {
       OSAL::SystemUtilsImplMac::GetCurrentExeDir() + L"/REML.enc");
   ghc::filesystem::remove(file);
   const auto create = [](IVARDENLOGIC& logic) { return logic.CreateREMLFile(); };
-  control::Run({"fault", "varden", "file"});
+  Macctl("fault varden file");
   EXPECT_EQ(Ask(create)[0], 0u);
   EXPECT_FALSE(ghc::filesystem::exists(file));
   EXPECT_EQ(Ask(create)[0], 1u);

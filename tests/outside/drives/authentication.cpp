@@ -56,17 +56,17 @@ TEST(Authentication, OnEveryRoad) {
   const auto ask = [&](const std::string& drive) {
     return AuthenticateDrive(&service.Manager(), &service.Index(drive));
   };
-  for (const char* drive : {"sata", "system", "thunderbolt", "usb-sata", "usb-nvme", "sd-express",
-                            "sd-card", "flash"}) {
+  for (const std::string drive : {"sata", "system", "thunderbolt", "usb-sata", "usb-nvme",
+                                  "sd-express", "sd-card", "flash"}) {
     EXPECT_EQ(ask(drive), 1) << drive;
-    control::Run({"drive", drive, "genuine=0"});
+    Macctl("drive " + drive + " genuine=0");
     EXPECT_EQ(ask(drive), 2) << drive << " with another key";
-    control::Run({"drive", drive, "genuine=1"});
+    Macctl("drive " + drive + " genuine=1");
   }
   EXPECT_EQ(ask("sata2"), 2);
   EXPECT_EQ(ask("system2"), 2);
 
-  control::Run({"fault", "random", "times=always"});
+  Macctl("fault random times=always");
   for (const char* drive : {"sata", "usb-nvme", "flash"}) EXPECT_EQ(ask(drive), 2) << drive;
 }
 

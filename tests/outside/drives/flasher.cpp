@@ -11,7 +11,7 @@ TEST(RecordingFlasher, KeepsWhatADriveWouldHaveTaken) {
   EXPECT_FALSE(flasher->IsMultiBinarySupportSSD());
   const Bytes image(1000, 7);
   EXPECT_EQ(flasher->UpdateFirmware(3, image.data(), image.size(), ""), 1);
-  control::Run({"set", "flash.result", "9"});
+  Macctl("set flash.result 9");
   EXPECT_EQ(flasher->UpdateFirmware(4, image.data(), 0, ""), 9);
 
   std::string digest(32, 0);

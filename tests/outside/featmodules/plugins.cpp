@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "Dev/Foun/ProductData/features.h"
-#include "tests/outside/featmodules/modules.h"
+#include "tests/support/feature_modules.h"
 
 using testing::ElementsAre;
 

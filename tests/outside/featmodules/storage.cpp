@@ -5,7 +5,7 @@
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/ZOR/ZORCommon/device_objects.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
-#include "tests/outside/featmodules/modules.h"
+#include "tests/support/feature_modules.h"
 
 namespace {
 
@@ -51,7 +51,7 @@ TEST_F(Storage, WhatWasHandedOutGoesOnOverAnUpdateAndARescan) {
   EXPECT_EQ(modules->UnloadZOR(), 1);
   EXPECT_TRUE(Make<ISILDevInfo>(*manager, index)) << "the old one serves until there is a new one";
   EXPECT_EQ(modules->LoadZOR(), 1);
-  control::Run({"detach", "sata"});
+  Macctl("detach sata");
   modules->ScanDevices(false);
 
   EXPECT_EQ(drives->GetCount(), count - 1);
@@ -64,7 +64,7 @@ TEST_F(Storage, WhatWasHandedOutGoesOnOverAnUpdateAndARescan) {
 TEST_F(Storage, ARefreshKeepsNumbersAndMarks) {
   const unsigned number = NumberOf("usb-sata");
   modules->SetAuthMode(number, DIM_AUTH_TRUSTED);
-  control::Run({"detach", "sata"});
+  Macctl("detach sata");
   modules->UnloadZOR();
   EXPECT_EQ(modules->RefreshZOR(), 1);
   EXPECT_EQ(drives->GetCount(), count);
@@ -90,7 +90,7 @@ TEST_F(Modules, WithoutAStorageLayerThereAreNoDrives) {
 }
 
 TEST_F(Storage, AFailedScanGivesAnEmptyList) {
-  Fault({"featmodules", "scan"});
+  Macctl("fault featmodules scan");
   modules->ScanDevices(false);
   EXPECT_EQ(drives->GetCount(), 0u);
   EXPECT_EQ(modules->GetDIM()->GetDiskCount(), 0u);
@@ -102,7 +102,7 @@ TEST_F(Storage, APlugInThatKeepsADriveStopsNoScan) {
   ASSERT_EQ(Load(4, "hangs-command"), 1);
   modules->SendP2FMessage("hangs-command", "do it");
   ASSERT_TRUE(Await([&] { return !received["hangs-command"].empty(); }));
-  control::Run({"detach", "usb-nvme"});
+  Macctl("detach usb-nvme");
   modules->ScanDevices(false);
   EXPECT_EQ(drives->GetCount(), count);
 }

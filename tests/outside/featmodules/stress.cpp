@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <thread>
 
-#include "tests/outside/featmodules/modules.h"
+#include "tests/support/feature_modules.h"
 
 namespace {
 

@@ -139,7 +139,7 @@ TEST_F(Answers, GoWrongAsToldAndOnlyThen) {
     EXPECT_EQ(fnmatch(answer, told.c_str(), 0), 0) << told;
     const std::string json = JsonText(Decoded(told));
     EXPECT_EQ(fnmatch(content, json.c_str(), 0), 0) << json;
-    control::Run({"fault", "off"});
+    Macctl("fault off");
   }
   EXPECT_EQ(Asked(update)["UPDATERES"][0]["AVAIL"], 1);
 }

@@ -66,7 +66,7 @@ TEST_F(Downloads, EndWithTheWholeFileOrWithStatusOne) {
     const mac::Value record = control::Records("fetch").back();
     EXPECT_EQ(record["url"].asString(), url);
     EXPECT_EQ(record["status"].asInt(), status);
-    control::Run({"fault", "off"});
+    Macctl("fault off");
   }
 }
 

@@ -9,15 +9,10 @@
 #include "Dev/Foun/release.h"
 
 template <class Interface>
-Owned<Interface> PlatformObject(const char* id) {
-  const Owned<ICPLManager> manager(CreateNew_CPL_Manager());
-  return HandedOut<Interface>([&](Interface** object) {
-    return manager->CreateOSALObj(reinterpret_cast<void**>(object), id);
-  });
+Owned<Interface> PlatformObject() {
+  return Make<Interface>(*Owned<ICPLManager>(CreateNew_CPL_Manager()));
 }
 
-inline Owned<ICPLDisk> DiskObject() { return PlatformObject<ICPLDisk>(kCPLDisk); }
-inline Owned<ICPLSystem> SystemObject() { return PlatformObject<ICPLSystem>(kCPLSystem); }
-inline Owned<ICPLPSSDAppMgmt> MonitorsObject() {
-  return PlatformObject<ICPLPSSDAppMgmt>(kCPLPSSDAppMgmt);
-}
+inline Owned<ICPLDisk> DiskObject() { return PlatformObject<ICPLDisk>(); }
+inline Owned<ICPLSystem> SystemObject() { return PlatformObject<ICPLSystem>(); }
+inline Owned<ICPLPSSDAppMgmt> MonitorsObject() { return PlatformObject<ICPLPSSDAppMgmt>(); }

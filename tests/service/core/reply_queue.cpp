@@ -20,7 +20,7 @@ struct Answers {
 
 // As a fault of sending to this port.
 void Refuse(const std::string& port, const std::string& code, const std::string& times) {
-  Fault({"port.send", port, "code=" + code, "times=" + times});
+  Macctl("fault port.send " + port + " code=" + code + " times=" + times);
 }
 
 // So many that the shortest pause for each would be seen.

@@ -78,7 +78,7 @@ TEST(Registrations, EndAlsoWhenNobodyTellsOfIt) {
   Service service(/*withPlatform=*/false);
   for (const int refused : {0, 1}) {
     if (refused) {
-      Fault({"process.watch"});
+      Macctl("fault process.watch");
       service.registrations.SetPlatform(service.platform.get());
     }
     const pid_t desktop = Program("OrvendaTalveron");

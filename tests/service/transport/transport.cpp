@@ -162,7 +162,7 @@ TEST(MessageClient, SaysWhatHasBecomeOfAMessage) {
 
     InterfacePort interface(port);
     EXPECT_EQ(Say(port, "x\0y"s), (Said{true, answers ? "taken" : "ok"}));
-    Fault({"port.send", port, "code=-1"});
+    Macctl("fault port.send " + port + " code=-1");
     EXPECT_EQ(Say(port, "lost"), (Said{false, answers ? "" : "ok"}));
     EXPECT_EQ(interface.Next(), "x");
     EXPECT_EQ(interface.Next(0s), "nothing");

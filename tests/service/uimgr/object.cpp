@@ -10,7 +10,7 @@ using testing::ElementsAre;
 
 TEST(Devices, AreThereUntilTheyAreDetached) {
   control::TestMachine machine;
-  control::Run({"attach", "sata2"});
+  Macctl("attach sata2");
   const std::string disk = DiskOf("sata2");
   const Owned<ICPLManager> platform(CreateNew_CPL_Manager());
   Neighbourhood at;
@@ -24,7 +24,7 @@ TEST(Devices, AreThereUntilTheyAreDetached) {
   };
   EXPECT_EQ(ping(), std::pair(true, true));
   EXPECT_FALSE(at.manager->PingDevice(1)) << "no such drive";
-  control::Run({"detach", "sata2"});
+  Macctl("detach sata2");
   EXPECT_EQ(ping(), std::pair(false, false));
 }
 

@@ -254,13 +254,13 @@ Owned<Device> DeviceOf(int (IAtaLibCtrl::*create)(Device**, IAtaXfer*, const ISI
 TEST(SataDrive, IdentityAndSmartByBothRoads) {
   const ServiceOn mac({"sata", "usb-sata"});
   const struct {
-    const char *drive, *driver;
+    std::string drive, driver;
     int type;
   } roads[] = {{"sata", "", 1}, {"usb-sata", kUsbDriver, 3}};
   for (const auto& road : roads) {
     const std::string path = PathOf(road.drive, road.driver);
     const auto type = static_cast<DevIndex::eIntfType>(road.type);
-    const auto told = control::Run({"drive", road.drive})["options"];
+    const auto told = Macctl("drive " + road.drive)["options"];
 
     const auto identify = DeviceOf(&IAtaLibCtrl::CreateIdentifyDevice, path, type);
     EXPECT_EQ(identify->IsInternalSSDMac(), road.type == 1);
@@ -279,7 +279,7 @@ TEST(SataDrive, IdentityAndSmartByBothRoads) {
       EXPECT_EQ(sum, 0) << "checksum";
       EXPECT_NE(sector[2], 0) << "first attribute";
     }
-    control::Run({"detach", road.drive});
+    Macctl("detach " + road.drive);
     EXPECT_NE(
         KindOf([&] {
           DeviceOf(&IAtaLibCtrl::CreateSmartDevice, path, type)->GetSmartData(data, thresholds);

@@ -21,7 +21,7 @@ namespace {
 
 TEST(Drives, NvmeBehindABridge) {
   const ServiceOn mac({"usb-nvme"});
-  control::Run({"drive", "usb-nvme", "temperature=41", "serial=SN42"});
+  Macctl("drive usb-nvme temperature=41 serial=SN42");
   const auto drive = Scsi(AtaDevIndexDetail::PT_SNT, PathOf("usb-nvme", kUsbDriver));
 
   NVMeIdentifyCtrlData controller;
@@ -36,11 +36,11 @@ TEST(Drives, NvmeBehindABridge) {
   EXPECT_EQ(table.health, NVMeSmartHealthAttrSetter::GOOD);
   EXPECT_EQ(log.GetExtendedSmartInfo().at(2).raw, (Bytes{41, 0, 0, 0}));
 
-  control::Run({"fault", "drive.scsi", "usb-nvme", "key=5", "asc=0x2C", "match=EB5A81"});
+  Macctl("fault drive.scsi usb-nvme key=5 asc=0x2C match=EB5A81");
   EXPECT_TRUE(log.GetSmartAndHealthInfo(true).empty());
-  control::Run({"fault", "drive.nvme", "usb-nvme", "type=0", "code=2"});
+  Macctl("fault drive.nvme usb-nvme type=0 code=2");
   EXPECT_TRUE(log.GetSmartAndHealthInfo(true).empty());
-  control::Run({"detach", "usb-nvme"});
+  Macctl("detach usb-nvme");
   EXPECT_TRUE(log.GetSmartAndHealthInfo(true).empty());
   EXPECT_FALSE(SNTIdentify::TryGetCtrlData(drive->GetDevPath().c_str()));
 }
@@ -50,7 +50,7 @@ TEST(Drives, BusyDriveHasNotAnswered) {
   const ServiceOn mac({"usb-nvme"});
   const std::string path = PathOf("usb-nvme", kUsbDriver);
   const auto drive = Scsi(AtaDevIndexDetail::PT_SNT, path);
-  control::Run({"fault", "drive.scsi", "usb-nvme", "status=8", "times=always"});
+  Macctl("fault drive.scsi usb-nvme status=8 times=always");
 
   SNTIdentify identify(drive->Clone());
   NVMeIdentifyCtrlData controller;
@@ -71,7 +71,7 @@ TEST(Drives, BusyDriveHasNotAnswered) {
 
 TEST(Drives, NvmeCardInAReader) {
   const ServiceOn mac({"sd-express"});
-  control::Run({"drive", "sd-express", "temperature=41", "serial=SN42"});
+  Macctl("drive sd-express temperature=41 serial=SN42");
   const auto drive = Tunnel(PathOf("sd-express", kUsbDriver));
 
   NVMeIdentifyDevice device(drive->Clone());
@@ -123,16 +123,14 @@ TEST(Drives, TranslatedProof) {
 
 TEST(Drives, PlainScsi) {
   const ServiceOn mac({"usb-sata"});
-  control::Run({"drive", "usb-sata", "product=Portable"});
+  Macctl("drive usb-sata product=Portable");
   const std::string path = PathOf("usb-sata", kUsbDriver);
   SCSIInquiryDevice device(path.c_str());
   device.Inquiry();
   EXPECT_EQ(device.productIdentification, "Portable");
 
   // A refused page is an empty one. Any other refusal is a failure, and so is a lost drive.
-  const auto refuse = [] {
-    control::Run({"fault", "drive.scsi", "usb-sata", "key=5", "asc=0x20"});
-  };
+  const auto refuse = [] { Macctl("fault drive.scsi usb-sata key=5 asc=0x20"); };
   refuse();
   device.InquirySupportedVPD();
   EXPECT_TRUE(device.supportedVPDPages.empty());
@@ -141,7 +139,7 @@ TEST(Drives, PlainScsi) {
   refuse();
   EXPECT_EQ(KindThrown([&] { device.Inquiry(); }), 6);
   EXPECT_EQ(KindThrown([&] { SCSIReadCapacity(path.c_str()).ReadCapacity(); }), 6);
-  control::Run({"detach", "usb-sata"});
+  Macctl("detach usb-sata");
   EXPECT_EQ(KindThrown([&] { device.InquirySupportedVPD(); }), 6);
   EXPECT_EQ(device.productIdentification, "Portable");
 }

@@ -22,7 +22,7 @@ TEST(SataDrives, Identity) {
     SCOPED_TRACE(drive);
     control::Run({"drive", drive, "model=Orvenda Test 9", "firmware=REV00042", "rbuf=12345678",
                   "serial=S3RIALNUMB3R01234567", "bridge=18052a", "trim=1"});
-    const auto info = service.Make<ISILDevInfo>(drive, kInterfaceDevInfo);
+    const auto info = service.Make<ISILDevInfo>(drive);
     EXPECT_EQ(info->GetMN(), nullptr);
     ASSERT_EQ(info->Execute(), DEV_OK);
     EXPECT_STREQ(info->GetMN(), "Orvenda Test 9");
@@ -42,12 +42,12 @@ TEST(SataDrives, Identity) {
     } else {
       EXPECT_STREQ(info->GetRB(), "12345678");
       EXPECT_STREQ(info->GetBBVersion(), "18052a");
-      control::Run({"fault", "drive.scsi", drive, "match=e407", "key=5", "asc=32"});
+      Macctl("fault drive.scsi " + drive + " match=e407 key=5 asc=32");
       EXPECT_EQ(info->GetBBVersion(), nullptr);
     }
 
     // What a drive no longer says is gone.
-    control::Run({"drive", drive, "trim=0", "model=9"});
+    Macctl("drive " + drive + " trim=0 model=9");
     ASSERT_EQ(info->Execute(), DEV_OK);
     EXPECT_FALSE(info->IsTrimSupported());
     EXPECT_EQ(info->GetManufacturer(), nullptr);
@@ -67,7 +67,7 @@ TEST(SataDrives, NamesOverScsi) {
                {DeviceInterface::SCSI, "PIVRAx", "Tovan Disk", "PIVRAx  "}};
   for (const auto& c : cases) {
     control::Run({"drive", "usb-sata", std::string("vendor=") + c.vendor, "product=Tovan Disk"});
-    const auto info = service.Make<ISILDevInfo>(Request(c.type, "{}", path), kInterfaceDevInfo);
+    const auto info = service.Make<ISILDevInfo>(Request(c.type, "{}", path));
     ASSERT_TRUE(info);
     EXPECT_EQ(info->Execute(), DEV_FAILED);
     EXPECT_STREQ(info->GetMN(), c.model);
@@ -80,9 +80,10 @@ TEST(SataDrives, Health) {
   const Service service({"sata", "usb-sata"});
   for (const auto& drive : kBothRoads) {
     SCOPED_TRACE(drive);
-    control::Run({"drive", drive, "temperature=51", "smart.241.raw=1000", "smart.12.raw=7",
-                  "smart.179=19", "smart.241=23", "smart.187.raw=1"});
-    const auto smart = service.Make<ISILDevSMARTInfo>(drive, kInterfaceDevSmartInfo);
+    Macctl("drive " + drive +
+           " temperature=51 smart.241.raw=1000 smart.12.raw=7 smart.179=19 smart.241=23 "
+           "smart.187.raw=1");
+    const auto smart = service.Make<ISILDevSMARTInfo>(drive);
     std::string first;
     for (int run = 1; run <= 3; ++run) {
       ASSERT_EQ(smart->Execute(), DEV_OK);
@@ -97,7 +98,7 @@ TEST(SataDrives, Health) {
     }
 
     // A wrong checksum hides the table only.
-    control::Run({"fault", "drive.smart", drive, "times=always"});
+    Macctl("fault drive.smart " + drive + " times=always");
     ASSERT_EQ(smart->Execute(), DEV_OK);
     EXPECT_FALSE(smart->IsCheckSumValidate());
     EXPECT_EQ(smart->GetSmartCount(), 0);
@@ -109,9 +110,9 @@ TEST(SataDrives, Health) {
 // A busy bridge may bring neither data nor the drive's registers.
 TEST(SataDrives, NoAnswerIsNoIdentity) {
   const Service service({"usb-sata"});
-  const auto info = service.Make<ISILDevInfo>("usb-sata", kInterfaceDevInfo);
-  const auto smart = service.Make<ISILDevSMARTInfo>("usb-sata", kInterfaceDevSmartInfo);
-  Fault({"drive.scsi", "usb-sata", "sense=none", "times=2"});
+  const auto info = service.Make<ISILDevInfo>("usb-sata");
+  const auto smart = service.Make<ISILDevSMARTInfo>("usb-sata");
+  Macctl("fault drive.scsi usb-sata sense=none times=2");
   EXPECT_EQ(info->Execute(), DEV_FAILED);
   EXPECT_EQ(smart->Execute(), DEV_FAILED);
   EXPECT_EQ(info->Execute(), DEV_OK);
@@ -120,7 +121,7 @@ TEST(SataDrives, NoAnswerIsNoIdentity) {
 // Neither does it start or end a test, nor is it an empty log.
 TEST(SataDrives, NoAnswerIsNoSelfTest) {
   const Service service({"usb-sata"});
-  const auto test = service.Make<ISILDevSmartSelfTest>("usb-sata", kInterfaceDevSmartSelfTest);
+  const auto test = service.Make<ISILDevSmartSelfTest>("usb-sata");
   unsigned char status = 0;
   std::vector<ISILDevSmartSelfTest::ZOR_SelfTest_LogData> log;
   const std::function<int()> operations[] = {
@@ -131,7 +132,7 @@ TEST(SataDrives, NoAnswerIsNoSelfTest) {
   };
   for (const auto& operation : operations) {
     SCOPED_TRACE(&operation - operations);
-    Fault({"drive.scsi", "usb-sata", "sense=none"});
+    Macctl("fault drive.scsi usb-sata sense=none");
     EXPECT_EQ(operation(), DEV_FAILED);
     EXPECT_EQ(operation(), DEV_OK);
   }
@@ -143,7 +144,7 @@ TEST(SataDrives, SelfTests) {
   const Service service({"sata", "usb-sata"});
   for (const auto& drive : kBothRoads) {
     SCOPED_TRACE(drive);
-    const auto test = service.Make<ISILDevSmartSelfTest>(drive, kInterfaceDevSmartSelfTest);
+    const auto test = service.Make<ISILDevSmartSelfTest>(drive);
     unsigned char percent = 0, status = 77;
     unsigned shortTest = 0, extendedTest = 0;
     EXPECT_EQ(test->GetExpectedTime(shortTest, extendedTest), DEV_OK);
@@ -180,8 +181,8 @@ TEST(SataDrives, SelfTests) {
 TEST(SataDrives, RefusalIsLogged) {
   const Service service({"sata", "usb-sata"});
   for (const auto& drive : kBothRoads) {
-    control::Run({"fault", "drive.ata", drive, "match=b0d4", "error=4"});
-    const auto test = service.Make<ISILDevSmartSelfTest>(drive, kInterfaceDevSmartSelfTest);
+    Macctl("fault drive.ata " + drive + " match=b0d4 error=4");
+    const auto test = service.Make<ISILDevSmartSelfTest>(drive);
     EXPECT_EQ(test->AbortTest(), DEV_FAILED);
     const std::string module = drive == "sata" ? "SILA10" : "SILU10";
     EXPECT_THAT(
@@ -211,14 +212,14 @@ TEST(SataDrives, GenuineOnesGiveTheSameAnswer) {
 TEST(SataDrives, FirmwareUpdate) {
   const Service service({"sata"});
   const auto revision = [&] {
-    const auto info = service.Make<ISILDevInfo>("sata", kInterfaceDevInfo);
+    const auto info = service.Make<ISILDevInfo>("sata");
     EXPECT_EQ(info->Execute(), DEV_OK);
     return std::string(info->GetFR());
   };
   const std::string old = revision();
   const Bytes firmware = FirmwareImage("NEW00001", 8 * 512);
   for (int chunk : {0, 3, 7}) {
-    control::Run({"fault", "drive.ata", "sata", "match=92", "skip=" + std::to_string(chunk)});
+    Macctl("fault drive.ata sata match=92 skip=" + std::to_string(chunk));
     EXPECT_NE(Update(service, "sata", firmware), DEV_OK) << chunk;
     EXPECT_EQ(revision(), old) << chunk;
   }
@@ -232,23 +233,18 @@ TEST(SataDrives, FirmwareUpdate) {
 TEST(SataDrives, EachOrderIsItsOwnCommand) {
   const Service service({"sata"});
   const auto sent = [](const auto& order) {
-    const size_t before = control::Run({"trace", "sata"}).size();
+    const size_t before = Macctl("trace sata").size();
     order->Execute();
-    const mac::Value trace = control::Run({"trace", "sata"});
+    const mac::Value trace = Macctl("trace sata");
     return trace.size() > before ? trace.items()[before]["command"].asString() : "nothing";
   };
   // Command and features; those of vendor mode are keys.
-  EXPECT_THAT(sent(service.Make<ISILDevVUEnable>("sata", kInterfaceDevVuEnable)), StartsWith("85"));
-  EXPECT_THAT(sent(service.Make<ISILDevVUDisable>("sata", kInterfaceDevVuDisable)),
-              StartsWith("83"));
-  EXPECT_THAT(sent(service.Make<ISILDevSFRRead>("sata", kInterfaceDevSfrRead)), StartsWith("8805"));
-  EXPECT_THAT(sent(service.Make<ISILDevSFRWrite>("sata", kInterfaceDevSfrWrite)),
-              StartsWith("8804"));
-  EXPECT_THAT(sent(service.Make<ISILDevSTDBImm>("sata", kInterfaceDevStandbyImmediate)),
-              StartsWith("E000"));
-  EXPECT_THAT(
-      sent(service.Make<ISILDevSmartDisableOffline>("sata", kInterfaceDevSmartDisableOffline)),
-      StartsWith("B0DB"));
+  EXPECT_THAT(sent(service.Make<ISILDevVUEnable>("sata")), StartsWith("85"));
+  EXPECT_THAT(sent(service.Make<ISILDevVUDisable>("sata")), StartsWith("83"));
+  EXPECT_THAT(sent(service.Make<ISILDevSFRRead>("sata")), StartsWith("8805"));
+  EXPECT_THAT(sent(service.Make<ISILDevSFRWrite>("sata")), StartsWith("8804"));
+  EXPECT_THAT(sent(service.Make<ISILDevSTDBImm>("sata")), StartsWith("E000"));
+  EXPECT_THAT(sent(service.Make<ISILDevSmartDisableOffline>("sata")), StartsWith("B0DB"));
 }
 
 // ---- Drives that leave, and requests that nobody serves ----
@@ -259,19 +255,19 @@ TEST(SataDrives, LeavingDuringAnyOperation) {
   const Bytes firmware = FirmwareImage("NEW00001", 8 * 512);
   const std::function<bool(const std::string&)> operations[] = {
       [&](const std::string& drive) {
-        const auto info = service.Make<ISILDevInfo>(drive, kInterfaceDevInfo);
+        const auto info = service.Make<ISILDevInfo>(drive);
         // The system's service keeps a failure to itself.
         return info->Execute() == DEV_OK && info->GetSN() != nullptr;
       },
       [&](const std::string& drive) {
-        return service.Make<ISILDevSMARTInfo>(drive, kInterfaceDevSmartInfo)->Execute() == DEV_OK;
+        return service.Make<ISILDevSMARTInfo>(drive)->Execute() == DEV_OK;
       },
       [&](const std::string& drive) {
         Bytes payload(512);
         return Prove(service, drive, payload) == DEV_OK;
       },
       [&](const std::string& drive) {
-        const auto test = service.Make<ISILDevSmartSelfTest>(drive, kInterfaceDevSmartSelfTest);
+        const auto test = service.Make<ISILDevSmartSelfTest>(drive);
         return test->Execute(ISILDevSmartSelfTest::SELF_TEST_SHORT) == DEV_OK ||
                test->IsTestInProgress();
       },
@@ -280,10 +276,10 @@ TEST(SataDrives, LeavingDuringAnyOperation) {
   for (const auto& drive : kBothRoads) {
     const size_t count = std::size(operations) - (drive == "sata" ? 0 : 1);  // has no update
     for (size_t i = 0; i < count; ++i) {
-      control::Run({"fault", "drive.gone", drive});
+      Macctl("fault drive.gone " + drive);
       EXPECT_FALSE(operations[i](drive)) << drive << ", operation " << i;
-      control::Run({"fault", "off"});
-      control::Run({"attach", drive});
+      Macctl("fault off");
+      Macctl("attach " + drive);
       service.Scan();
     }
   }
@@ -317,7 +313,7 @@ TEST(SataDrives, WhatIsServed) {
   };
   const Service service({"sata"});
   for (const auto& c : cases) {
-    const auto object = service.Make<ISILDevVUEnable>(Request(c.type, c.detail), c.id);
+    const auto object = service.MakeById(Request(c.type, c.detail), c.id);
     EXPECT_EQ(object != nullptr, c.served) << c.id << " " << c.type << " " << c.detail;
   }
 }

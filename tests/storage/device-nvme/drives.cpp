@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <functional>
 #include <future>
+#include <map>
 #include <sstream>
 #include <thread>
 
@@ -29,7 +30,7 @@ TEST(NvmeDrives, Identity) {
     const bool isCard = drive == "sd-express", isPortable = drive == "usb-nvme";
     control::Run({"drive", drive, "model=Orvenda Test 9", "firmware=REV00042", "rbuf=12345678",
                   "orText=Further", "bridge=18052a", "sectorSize=4096", "hmb=1"});
-    const auto info = service.Make<ISILDevInfo>(drive, kInterfaceDevInfo);
+    const auto info = service.Make<ISILDevInfo>(drive);
     EXPECT_EQ(Text(info->GetMN()), isPortable ? "" : "null");
     EXPECT_EQ(info->GetSectorSize(), isPortable ? 1 : 0);
     ASSERT_EQ(info->Execute(), DEV_OK);
@@ -38,9 +39,9 @@ TEST(NvmeDrives, Identity) {
     EXPECT_STREQ(info->GetManufacturer(), "Orvenda");
     EXPECT_STREQ(info->GetORV(), "Further");
     EXPECT_EQ(Text(info->GetRB()), isPortable ? "12345678" : "null");
-    EXPECT_EQ(info->GetSN(), control::Run({"drive", drive})["options"]["serial"].asString());
+    EXPECT_EQ(info->GetSN(), Macctl("drive " + drive)["options"]["serial"].asString());
     EXPECT_EQ(info->GetSectorSize(), 4096);
-    const auto sectors = control::Run({"drive", drive})["options"]["sectors"].asString();
+    const auto sectors = Macctl("drive " + drive)["options"]["sectors"].asString();
     EXPECT_EQ(info->GetMaxLba(), std::stoull(sectors) / 8);
     EXPECT_NE(info->IsTypeSSD(), isCard);
     EXPECT_NE(info->IsTrimSupported(), isCard);
@@ -48,18 +49,19 @@ TEST(NvmeDrives, Identity) {
     EXPECT_EQ(info->GetNvmeStd(), isCard || isPortable ? 0 : 1.3);
     EXPECT_STREQ(info->GetBBVersion(), isPortable ? "18052a" : "");
   }
-  control::Run({"fault", "drive.scsi", "usb-nvme", "match=e407", "key=5", "asc=32"});
-  EXPECT_STREQ(service.Make<ISILDevInfo>("usb-nvme", kInterfaceDevInfo)->GetBBVersion(), "");
+  Macctl("fault drive.scsi usb-nvme match=e407 key=5 asc=32");
+  EXPECT_STREQ(service.Make<ISILDevInfo>("usb-nvme")->GetBBVersion(), "");
 }
 
 TEST(Cards, Identity) {
   const Service service({"sd-card", "flash"});
   const auto option = [](const std::string& drive, const char* key) {
-    return control::Run({"drive", drive})["options"][key].asString();
+    return Macctl("drive " + drive)["options"][key].asString();
   };
-  control::Run({"drive", "sd-card", "serial=ABCDEFGHIJKLMNOP"});
+  Macctl("drive sd-card serial=ABCDEFGHIJKLMNOP");
   const struct {
-    const char *drive, *model, *firmware;
+    std::string drive;
+    const char *model, *firmware;
     std::string serial;
   } cases[] = {
       {"sd-card", product::IdentityOf("sd-card").model, "Patch_03",
@@ -68,7 +70,7 @@ TEST(Cards, Identity) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.drive);
-    const auto info = service.Make<ISILDevInfo>(c.drive, kInterfaceDevInfo);
+    const auto info = service.Make<ISILDevInfo>(c.drive);
     EXPECT_STREQ(info->GetManufacturer(), "");
     ASSERT_EQ(info->Execute(), DEV_OK);
     EXPECT_STREQ(info->GetManufacturer(), "orvenda");
@@ -77,7 +79,7 @@ TEST(Cards, Identity) {
     EXPECT_EQ(info->GetSN(), c.serial);
     EXPECT_EQ(info->GetMaxLba(), std::stoull(option(c.drive, "sectors")));
     EXPECT_EQ(info->GetSectorSize(), 512);
-    EXPECT_FALSE(control::Run({"drive", c.drive})["health"].asBool());
+    EXPECT_FALSE(Macctl("drive " + c.drive)["health"].asBool());
   }
 }
 
@@ -87,8 +89,8 @@ TEST(NvmeDrives, Health) {
   const Service service(kNvme);
   for (const auto& drive : kNvme) {
     SCOPED_TRACE(drive);
-    control::Run({"drive", drive, "temperature=51", "written=2500", "cycles=7", "smart.3=19"});
-    const auto smart = service.Make<ISILDevSMARTInfo>(drive, kInterfaceDevSmartInfo);
+    Macctl("drive " + drive + " temperature=51 written=2500 cycles=7 smart.3=19");
+    const auto smart = service.Make<ISILDevSMARTInfo>(drive);
     for (int run = 1; run <= 3; ++run) {
       ASSERT_EQ(smart->Execute(), DEV_OK);
       EXPECT_EQ(smart->GetTemperatureCelsius(), 51);
@@ -109,7 +111,7 @@ TEST(NvmeDrives, Health) {
                           R"j("Description":"Temperature (K)","Raw Data":"144","Status":"OK"})j"));
 
     // What a drive no longer says is gone.
-    control::Run({"drive", drive, "smart.3=100"});
+    Macctl("drive " + drive + " smart.3=100");
     ASSERT_EQ(smart->Execute(), DEV_OK);
     EXPECT_FALSE(smart->IsHealthFair());
     EXPECT_EQ(smart->GetHealthStatus(), ISILDevSMARTInfo::GOOD);
@@ -119,16 +121,17 @@ TEST(NvmeDrives, Health) {
 // Bridges take a command in three phases: another one must not come between them.
 TEST(NvmeDrives, TwoAskAtOnce) {
   const Service service({"usb-nvme", "sd-express"});
-  for (const auto& [drive, second] : {std::pair("usb-nvme", "eb5a81"), {"sd-express", "e4"}}) {
+  for (const auto& [drive, second] :
+       std::map<std::string, std::string>{{"usb-nvme", "eb5a81"}, {"sd-express", "e4"}}) {
     SCOPED_TRACE(drive);
-    control::Run({"drive", drive, "temperature=51"});
-    const auto temperature = [&service, name = std::string(drive)] {
-      const auto smart = service.Make<ISILDevSMARTInfo>(name, kInterfaceDevSmartInfo);
+    Macctl("drive " + drive + " temperature=51");
+    const auto temperature = [&service, name = drive] {
+      const auto smart = service.Make<ISILDevSMARTInfo>(name);
       return smart->Execute() == DEV_OK ? smart->GetTemperatureCelsius() : 0;
     };
-    Fault({"drive.slow", drive, "seconds=0.3", "match=" + std::string(second)});
+    Macctl("fault drive.slow " + drive + " seconds=0.3 match=" + second);
     auto other = std::async(std::launch::async, temperature);
-    while (control::Run({"show", "faults"}).size() != 0) std::this_thread::yield();
+    while (Macctl("show faults").size() != 0) std::this_thread::yield();
     EXPECT_EQ(temperature(), 51);
     EXPECT_EQ(other.get(), 51);
   }
@@ -151,7 +154,7 @@ TEST(AllFamilies, GenuineOnesGiveTheSameAnswer) {
     EXPECT_EQ(answer(drive, 1), genuine) << drive;
   }
   EXPECT_NE(answer("system2", 1), genuine);
-  EXPECT_FALSE(control::Run({"drive", "sd-card"})["health"].asBool());
+  EXPECT_FALSE(Macctl("drive sd-card")["health"].asBool());
 }
 
 // Wherever a read fails: a genuine card is not a foreign one, and its owner's files are back.
@@ -163,17 +166,17 @@ TEST(Cards, AFailedReadIsNoAnswer) {
   int failures = 0;
   for (int at = 0;; ++at) {
     SCOPED_TRACE(at);
-    Fault({"raw.read", node, "short=100", "skip=" + std::to_string(at)});
+    Macctl("fault raw.read " + node + " short=100 skip=" + std::to_string(at));
     Bytes payload(512, 1);
     const int result = Prove(service, "sd-card", payload);
-    EXPECT_FALSE(control::Run({"drive", "sd-card"})["health"].asBool());
+    EXPECT_FALSE(Macctl("drive sd-card")["health"].asBool());
     if (result == DEV_OK) {
       EXPECT_EQ(payload, genuine);
     } else {
       EXPECT_EQ(result, DEV_NO_DATA);
       ++failures;
     }
-    if (control::Run({"show", "faults"}).size() != 0) break;
+    if (Macctl("show faults").size() != 0) break;
   }
   EXPECT_EQ(failures, 18) << "the question for the controller, and the command's 17 reads";
 }
@@ -187,7 +190,7 @@ TEST(NvmeDrives, FirmwareUpdate) {
     SCOPED_TRACE(drive);
     const auto revision = [&] {
       control::Reboot();
-      return control::Run({"drive", drive})["options"]["firmware"].asString();
+      return Macctl("drive " + drive)["options"]["firmware"].asString();
     };
     const std::string old = revision();
     for (const char* step : {"match=11", "match=11 skip=1", "match=11 skip=2", "match=10"}) {
@@ -221,14 +224,9 @@ TEST(AllFamilies, DriveThatLeaves) {
     std::vector<Drive> drives;
     std::function<int(const Drive&)> run;
   } operations[] = {
-      {all,
-       [&](const Drive& drive) {
-         return service.Make<ISILDevInfo>(drive, kInterfaceDevInfo)->Execute();
-       }},
+      {all, [&](const Drive& drive) { return service.Make<ISILDevInfo>(drive)->Execute(); }},
       {portable,
-       [&](const Drive& drive) {
-         return service.Make<ISILDevSMARTInfo>(drive, kInterfaceDevSmartInfo)->Execute();
-       }},
+       [&](const Drive& drive) { return service.Make<ISILDevSMARTInfo>(drive)->Execute(); }},
       {all,
        [&](const Drive& drive) {
          Bytes payload(512);
@@ -239,11 +237,11 @@ TEST(AllFamilies, DriveThatLeaves) {
        }}};
   for (const auto& operation : operations) {
     for (const Drive& drive : operation.drives) {
-      control::Run({"fault", "drive.gone", drive, "skip=1"});
+      Macctl("fault drive.gone " + drive + " skip=1");
       EXPECT_NE(operation.run(drive), DEV_OK) << drive << ", operation " << &operation - operations;
-      EXPECT_FALSE(control::Run({"drive", drive})["attached"].asBool()) << drive;
+      EXPECT_FALSE(Macctl("drive " + drive)["attached"].asBool()) << drive;
     }
-    for (const Drive& drive : operation.drives) control::Run({"attach", drive});
+    for (const Drive& drive : operation.drives) Macctl("attach " + drive);
     service.Scan();
   }
 }
@@ -271,8 +269,7 @@ TEST(NvmeDrives, PassThroughKinds) {
       const std::string key = "\"PT\":";
       detail.replace(detail.find(key) + key.size(), 1, std::to_string(kind));
       const Request request(DeviceInterface::NVME, detail, drive.DevPath());
-      // `Execute` has the same place in all these interfaces.
-      const auto object = service.Make<ISILDevVUEnable>(request, c.id);
+      const auto object = service.MakeById(request, c.id);
       EXPECT_EQ(object ? object->Execute() : kNobody, c.results[kind]) << c.id << " " << kind;
     }
   }

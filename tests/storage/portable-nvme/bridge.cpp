@@ -11,7 +11,7 @@ const std::string kDrive = "usb-nvme";
 class Bridge : public testing::TestWithParam<std::string> {};
 
 std::string OptionOf(const std::string& drive, const char* name) {
-  return control::Run({"drive", drive})["options"][name].asString();
+  return Macctl("drive " + drive)["options"][name].asString();
 }
 
 // In the pieces in which the service sends an image: 64 KiB each, the last one filled up.
@@ -44,17 +44,17 @@ TEST(SecureErase, SaysDoneOnlyWhenTheDataIsGone) {
   for (const auto& refusal : refusals) {
     Fault(refusal);
     EXPECT_EQ(Found(kDrive)->SecureErase(), 2) << refusal.back();
-    EXPECT_EQ(control::Run({"show", "faults"}).size(), 0u) << "was met";
+    EXPECT_EQ(Macctl("show faults").size(), 0u) << "was met";
     EXPECT_EQ(VolumesOf(kDrive), content) << refusal.back();
   }
   control::Run({"drive", kDrive, "mode=4", "password=a password"});
   EXPECT_EQ(Found(kDrive)->SecureErase(), 2) << "is locked";
   EXPECT_EQ(VolumesOf(kDrive), content);
 
-  control::Run({"drive", kDrive, "mode=2"});
+  Macctl("drive " + kDrive + " mode=2");
   EXPECT_EQ(Found(kDrive)->SecureErase(), 1);
   EXPECT_TRUE(VolumesOf(kDrive).empty());
-  Fault({"drive.scsi", kDrive, "key=5", "match=" + kComplete});
+  Macctl("fault drive.scsi " + kDrive + " key=5 match=" + kComplete);
   EXPECT_EQ(Found(kDrive)->SecureErase(), 2) << "nobody knows whether it was done";
 }
 
@@ -72,9 +72,9 @@ TEST_P(Bridge, PassesFirmwareOn) {
   const ServiceOn mac({drive});
   const std::string old = OptionOf(drive, "firmware");
   for (const std::string& phase : {kSubmit, kSendData, kRun}) {
-    Fault({"drive.scsi", drive, "key=5", "match=" + phase});
+    Macctl("fault drive.scsi " + drive + " key=5 match=" + phase);
     EXPECT_EQ(Update(drive, "BROKEN01"), 2) << phase;
-    EXPECT_EQ(control::Run({"show", "faults"}).size(), 0u) << phase;
+    EXPECT_EQ(Macctl("show faults").size(), 0u) << phase;
   }
   Relinked(drive);
   EXPECT_EQ(OptionOf(drive, "firmware"), old);
@@ -94,7 +94,7 @@ TEST(Firmware, CompletionsOtherThanSuccess) {
     int commit;
   } cases[] = {{"type=1", "code=11", 1}, {"type=0", "code=11", 2}, {"type=1", "code=7", 2}};
   for (const auto& c : cases) {
-    Fault({"drive.nvme", kDrive, c.type, c.code, "times=2"});
+    Macctl("fault drive.nvme " + kDrive + " " + c.type + " " + c.code + " times=2");
     EXPECT_EQ(Found(kDrive)->FirmwareImageDownload(piece, 0), 2) << c.code;
     EXPECT_EQ(Found(kDrive)->FirmwareImageCommit(), c.commit) << c.code;
   }
@@ -125,10 +125,10 @@ TEST(BridgeSettings, ARefusedReadIsNotWrittenBack) {
   ASSERT_EQ(portable->WriteBridgeConfig(config), 1);
 
   config.bytes[127] = 0x11;
-  Fault({"drive.scsi", kDrive, "key=5", "match=E0"});
+  Macctl("fault drive.scsi " + kDrive + " key=5 match=E0");
   EXPECT_EQ(portable->ReadBridgeConfig(config), 2);
   EXPECT_EQ(config.bytes[127], 0x11) << "as the caller left it";
-  Fault({"drive.scsi", kDrive, "key=5", "match=E1"});
+  Macctl("fault drive.scsi " + kDrive + " key=5 match=E1");
   EXPECT_EQ(portable->WriteBridgeConfig(config), 2);
   EXPECT_EQ(portable->ReadBridgeConfig(config), 1);
   EXPECT_EQ(config.bytes[127], 0x5A);
@@ -136,7 +136,7 @@ TEST(BridgeSettings, ARefusedReadIsNotWrittenBack) {
 
 TEST(BridgeSettings, RefusedQuestionsHaveNoAnswer) {
   const ServiceOn mac({kDrive});
-  Fault({"drive.scsi", kDrive, "key=5", "times=always"});
+  Macctl("fault drive.scsi " + kDrive + " key=5 times=always");
   unsigned short type = 7;
   EXPECT_EQ(Found(kDrive)->GetBridgeASICType(type), 2);
   EXPECT_EQ(type, 7);
@@ -148,9 +148,9 @@ TEST(BridgeSettings, RefusedQuestionsHaveNoAnswer) {
 TEST(BridgeSettings, Relink) {
   const ServiceOn mac({kDrive});
   const auto attached = [] { return !DiskOf(kDrive).empty(); };
-  Fault({"drive.gone", kDrive, "before=1"});
+  Macctl("fault drive.gone " + kDrive + " before=1");
   EXPECT_EQ(Found(kDrive)->Relink(), 2);
-  control::Run({"attach", kDrive});
+  Macctl("attach " + kDrive);
   EXPECT_EQ(Found(kDrive)->Relink(), 1);
   control::AdvanceClock(std::chrono::milliseconds(500));
   EXPECT_FALSE(attached());

@@ -21,10 +21,10 @@ void PrintTo(const Change& change, std::ostream* out) { *out << change.name; }
 
 // All that the drive keeps, as the next power-up finds it: an open transaction is undone then.
 mac::Value StateAfterPowerUp() {
-  control::Run({"fault", "off"});
+  Macctl("fault off");
   const mac::drives::Drive found(kDrive);
-  if (found.Here()) control::Run({"detach", kDrive});
-  control::Run({"attach", kDrive});
+  if (found.Here()) Macctl("detach " + kDrive);
+  Macctl("attach " + kDrive);
   return mac::drives::TablesOf(mac::drives::Drive(kDrive)).cells();
 }
 
@@ -81,7 +81,7 @@ TEST_P(Faults, ChangeThePasswordAsAWholeOrNotAtAll) {
     portable = Before(change);
     Fault(trouble.fault, {"skip=" + std::to_string(at)});
     const int result = (portable.get()->*change.run)(kPassword);
-    const bool struck = control::Run({"show", "faults"}).size() == 0;
+    const bool struck = Macctl("show faults").size() == 0;
     const mac::Value state = StateAfterPowerUp();
     if (!struck) {  // that was the last command
       EXPECT_EQ(result, 1);

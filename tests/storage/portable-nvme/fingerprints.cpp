@@ -58,7 +58,7 @@ TEST(Fingerprints, NamesFollowWhetherTheSlotIsInUse) {
   const auto halfway = [](unsigned slot, const std::string& name) {
     const Portable portable = Opened(kDrive);
     // Session start, name, then the mark.
-    Fault({"drive.tcg", kDrive, "code=1", "match=F8", "skip=2"});
+    Macctl("fault drive.tcg " + kDrive + " code=1 match=F8 skip=2");
     EXPECT_EQ(portable->SetFingerprintInfo(slot, name), 2);
   };
   ASSERT_EQ(Opened(kDrive)->SetFingerprintInfo(3, "Thumb"), 1);
@@ -71,9 +71,9 @@ TEST(Fingerprints, RefusalsAndUnknownSlotsAreFailures) {
   const FingerDrive mac;
   control::SetClockSpeed(1000);
   const Portable portable = Opened(kDrive);
-  Fault({"drive.scsi", kDrive, "key=5", "asc=0x24"});
+  Macctl("fault drive.scsi " + kDrive + " key=5 asc=0x24");
   EXPECT_EQ(portable->BeginToEnrollFingerprint(0), 2);
-  Fault({"drive.scsi", kDrive, "key=5", "asc=0x24"});
+  Macctl("fault drive.scsi " + kDrive + " key=5 asc=0x24");
   auto status = ISIL_PortableSSD::eFP_CommandDone;
   EXPECT_EQ(portable->GetFingerprintEnrollStatus(status), 2);
   EXPECT_EQ(status, ISIL_PortableSSD::eFP_CommandDone);
@@ -89,7 +89,7 @@ TEST(Fingerprints, RefusalsAndUnknownSlotsAreFailures) {
   EXPECT_STREQ(portable->GetFingerprintName(4), "");
   EXPECT_EQ(SentTo(kDrive).size(), sent);
 
-  Fault({"drive.finger", kDrive, "values=0x41"});
+  Macctl("fault drive.finger " + kDrive + " values=0x41");
   EXPECT_EQ(portable->RemoveFingerprint(0), 2) << "never ends";
   EXPECT_EQ(SentTo(kDrive).size(), sent + 1 + 150);
 }

@@ -7,7 +7,7 @@ namespace {
 constexpr char kPassword[] = "a password";
 
 std::string PsidOf(const std::string& drive) {
-  return control::Run({"drive", drive})["options"]["psid"].asString();
+  return Macctl("drive " + drive)["options"]["psid"].asString();
 }
 
 TEST(Lock, HidesTheContentUntilItIsUnlocked) {
@@ -37,7 +37,7 @@ class Revert : public testing::TestWithParam<std::string> {};
 TEST_P(Revert, MakesTheDriveNewForWhoeverHasItsPsid) {
   const std::string drive = GetParam();
   const ServiceOn mac({drive});
-  control::Run({"drive", drive, "mode=4", "password=forgotten"});
+  Macctl("drive " + drive + " mode=4 password=forgotten");
   const std::string psid = PsidOf(drive);
   std::string wrong = psid;
   wrong.back() = wrong.back() == 'A' ? 'B' : 'A';

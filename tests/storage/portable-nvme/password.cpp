@@ -11,7 +11,7 @@ class Password : public testing::TestWithParam<std::string> {};
 TEST_P(Password, ProtectsTheDriveUntilItIsRemoved) {
   const std::string drive = GetParam();
   const ServiceOn mac({drive});
-  control::Run({"drive", drive, "mode=0"});
+  Macctl("drive " + drive + " mode=0");
   const std::vector<std::string> content = VolumesOf(drive);
 
   EXPECT_EQ(Found(drive)->CheckStatus(), 1) << "no ComID known yet";
@@ -25,8 +25,8 @@ TEST_P(Password, ProtectsTheDriveUntilItIsRemoved) {
   EXPECT_EQ(ModeOf(drive), ISIL_PortableSSD::eMode_Unlocked);
   EXPECT_EQ(Opened(drive)->Unlock("first"), 2) << "is not locked";
 
-  control::Run({"detach", drive});
-  control::Run({"attach", drive});
+  Macctl("detach " + drive);
+  Macctl("attach " + drive);
   ASSERT_EQ(ModeOf(drive), ISIL_PortableSSD::eMode_Locked);
   EXPECT_THAT(VolumesOf(drive), testing::IsEmpty());
   EXPECT_EQ(Opened(drive)->ValidatePassword(kWrong), 2);
@@ -34,7 +34,7 @@ TEST_P(Password, ProtectsTheDriveUntilItIsRemoved) {
   EXPECT_EQ(ModeOf(drive), ISIL_PortableSSD::eMode_Locked);
   EXPECT_EQ(Opened(drive)->ValidatePassword("first"), 1);
   EXPECT_EQ(Opened(drive)->Unlock("first"), 1);
-  control::Run({"relink", drive, "0"});
+  Macctl("relink " + drive + " 0");
   EXPECT_EQ(VolumesOf(drive), content);
   EXPECT_EQ(ModeOf(drive), ISIL_PortableSSD::eMode_Unlocked);
 

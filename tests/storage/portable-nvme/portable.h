@@ -20,4 +20,4 @@ inline Portable Opened(const std::string& drive) { return Ready(Found(drive), Ha
 inline int ModeOf(const std::string& drive) { return Opened(drive)->GetMode(); }
 
 // Away and back without loss of power: what it shows then fits its state.
-inline void Relinked(const std::string& drive) { control::Run({"relink", drive, "0"}); }
+inline void Relinked(const std::string& drive) { Macctl("relink " + drive + " 0"); }

@@ -21,7 +21,7 @@ TEST(SecureArea, IsValidOnlyWhenTheDriveTookEveryPart) {
   for (const auto& c : cases) {
     for (const char* refusal : {"key=5", "status=8"}) {  // the second says nothing else
       SCOPED_TRACE(c.name + std::string(", ") + refusal);
-      control::Run({"drive", kDrive, "mode=2", "area=7"});
+      Macctl("drive " + kDrive + " mode=2 area=7");
       ASSERT_EQ(Opened(kDrive)->GetSAreaVersion(), 7u);
       Fault({"drive.scsi", kDrive, refusal}, c.fault);
       EXPECT_EQ(WriteImage(*Opened(kDrive)), 2);
@@ -48,7 +48,7 @@ TEST(SecureArea, IsNotFinishedWithoutItsRecord) {
     ASSERT_EQ(portable->ShadowAreaEnd(), 1);
     Fault(fault);
     EXPECT_EQ(portable->ShadowAreaFinish(version, trailer), 2) << fault.back();
-    EXPECT_EQ(control::Run({"show", "faults"}).size(), 0u) << fault.back();
+    EXPECT_EQ(Macctl("show faults").size(), 0u) << fault.back();
   }
 }
 

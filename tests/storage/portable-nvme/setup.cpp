@@ -16,7 +16,7 @@ TEST(SetUp, FailureLeavesTheDriveFresh) {
       {"random"},
       {"drive.tcg", kDrive, "code=1", "match=FC"},
   };
-  control::Run({"drive", kDrive, "mode=0"});
+  Macctl("drive " + kDrive + " mode=0");
   for (const auto& fault : faults) {
     const Portable portable = Found(kDrive);
     ASSERT_EQ(portable->Init(false), 1);
@@ -42,13 +42,13 @@ TEST(SetUp, CutShortIsFinishedTheNextTime) {
   bool struck = true;
   for (int at = 1; struck; at += 3) {
     SCOPED_TRACE(at);
-    control::Run({"drive", kDrive, "mode=0"});
-    Fault({"drive.gone", kDrive, "skip=" + std::to_string(at)});
+    Macctl("drive " + kDrive + " mode=0");
+    Macctl("fault drive.gone " + kDrive + " skip=" + std::to_string(at));
     const int result = setUp();
-    struck = control::Run({"show", "faults"}).size() == 0;
-    if (struck) control::Run({"attach", kDrive});
+    struck = Macctl("show faults").size() == 0;
+    if (struck) Macctl("attach " + kDrive);
     EXPECT_TRUE(struck || result == 1);
-    control::Run({"fault", "off"});
+    Macctl("fault off");
     setUp();
     ASSERT_EQ(ModeOf(kDrive), ISIL_PortableSSD::eMode_NotSetUp);
     ASSERT_EQ(Opened(kDrive)->SetPassword("a password"), 1);
@@ -57,7 +57,7 @@ TEST(SetUp, CutShortIsFinishedTheNextTime) {
 
 TEST(SetUp, NameWithoutPassword) {
   const ServiceOn mac({kDrive});
-  control::Run({"drive", kDrive, "mode=1"});
+  Macctl("drive " + kDrive + " mode=1");
   EXPECT_EQ(Opened(kDrive)->SetMasterUserNameWithoutPassword(std::string(129, 'x')), 2);
   EXPECT_EQ(ModeOf(kDrive), ISIL_PortableSSD::eMode_NotSetUp);
   const std::string longest(128, 'x');
@@ -81,7 +81,7 @@ TEST(SetUp, EmptyPasswordsSendNothing) {
 TEST(SetUp, DriveWithoutOpalIsNotUsed) {
   const ServiceOn mac({kDrive});
   const Portable portable = Found(kDrive);
-  Fault({"drive.hide", kDrive, "what=opal"});
+  Macctl("fault drive.hide " + kDrive + " what=opal");
   EXPECT_EQ(portable->Init(false), 2);
   EXPECT_EQ(portable->CheckStatus(), 1);
   EXPECT_EQ(portable->GetMode(), ISIL_PortableSSD::eMode_Factory);

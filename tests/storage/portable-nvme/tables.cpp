@@ -27,7 +27,7 @@ std::vector<std::string> Cells(const tcg::Tables& tables) {
 TEST(Tables, AreThoseOfADriveInThisMode) {
   const std::string drive = "usb-nvme", password = "a password";
   const ServiceOn mac({drive});
-  control::Run({"drive", drive, "mode=0"});
+  Macctl("drive " + drive + " mode=0");
   const struct {
     const char* name;
     int mode;

@@ -17,9 +17,8 @@ TEST(PortablePlugIn, HasTheRightObjectForEveryDriveOnUsb) {
   for (size_t i = 0; i < drives.size(); ++i) {
     SCOPED_TRACE(drives[i]);
     const std::string digit = std::to_string(i + 1);
-    control::Run({"drive", drives[i], "rbuf=1234567" + digit, "bridgeType=" + digit});
-    const Portable portable =
-        Ready(service.Make<ISIL_PortableSSD>(drives[i], kInterfacePortableSsd));
+    Macctl("drive " + drives[i] + " rbuf=1234567" + digit + " bridgeType=" + digit);
+    const Portable portable = Ready(service.Make<ISIL_PortableSSD>(drives[i]));
 
     unsigned rbuf = 0;
     EXPECT_EQ(portable->GetRbuf(rbuf), 1);

@@ -23,10 +23,10 @@ class Refreshes {
 
  private:
   static void Look(const Service& service, const std::string& drive) {
-    const Portable portable = service.Make<ISIL_PortableSSD>(drive, kInterfacePortableSsd);
+    const Portable portable = service.Make<ISIL_PortableSSD>(drive);
     EXPECT_EQ(portable->Init(false), 1);
     EXPECT_EQ(portable->CheckStatus(), 1);
-    EXPECT_EQ(service.Make<ISILDevSMARTInfo>(drive, kInterfaceDevSmartInfo)->Execute(), 1);
+    EXPECT_EQ(service.Make<ISILDevSMARTInfo>(drive)->Execute(), 1);
     Bytes proof(512, 7);
     EXPECT_EQ(Prove(service, drive, proof), 1);
   }
@@ -40,7 +40,7 @@ class OneDrive : public testing::TestWithParam<std::string> {};
 TEST_P(OneDrive, AnswersEachUserForHimself) {
   const std::string drive = GetParam();
   const Service service({drive});
-  const Portable portable = Ready(service.Make<ISIL_PortableSSD>(drive, kInterfacePortableSsd));
+  const Portable portable = Ready(service.Make<ISIL_PortableSSD>(drive));
   ASSERT_EQ(portable->SetPassword("password 0"), 1);
 
   const Refreshes others(service, drive);
@@ -57,7 +57,7 @@ INSTANTIATE_TEST_SUITE_P(Of, OneDrive, testing::Values("usb-nvme", "thunderbolt"
 TEST(OneDrive, IsErasedAndUpdatedWhileOthersLook) {
   const std::string drive = "usb-nvme";
   const Service service({drive});
-  const Portable portable = Ready(service.Make<ISIL_PortableSSD>(drive, kInterfacePortableSsd));
+  const Portable portable = Ready(service.Make<ISIL_PortableSSD>(drive));
   const Refreshes others(service, drive);
   for (int i = 0; i < 50; ++i) {
     SCOPED_TRACE(i);

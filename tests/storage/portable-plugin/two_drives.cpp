@@ -12,9 +12,7 @@ void Use(const Service& service, const std::string& drive, int operations) {
   const ISILDevIndex& index = service.Index(drive);
   const std::string password = "password of " + drive;
   std::string name = "Owner of " + drive;
-  const auto opened = [&] {
-    return Ready(service.Make<ISIL_PortableSSD>(index, kInterfacePortableSsd));
-  };
+  const auto opened = [&] { return Ready(service.Make<ISIL_PortableSSD>(index)); };
   ASSERT_EQ(opened()->SetMasterUserNameWithoutPassword(name), 1);
 
   bool isProtected = false;

@@ -26,9 +26,9 @@ const Trouble kTroubles[] = {
 
 // As the next power-up finds it.
 bool HasPassword(const std::string& drive) {
-  control::Run({"fault", "off"});
-  if (!DiskOf(drive).empty()) control::Run({"detach", drive});
-  control::Run({"attach", drive});
+  Macctl("fault off");
+  if (!DiskOf(drive).empty()) Macctl("detach " + drive);
+  Macctl("attach " + drive);
   return ModeOf(drive) == ISIL_PortableSSD::eMode_Locked;
 }
 
@@ -63,9 +63,9 @@ TEST_P(Faults, ChangeThePasswordOrLeaveItAsItIs) {
 // The code selects the firmware that the drive gets.
 TEST_P(Faults, ALostAnswerIsNoRbufCode) {
   const ServiceOn mac({GetParam()});
-  control::Run({"drive", GetParam(), "rbuf=12345678"});
+  Macctl("drive " + GetParam() + " rbuf=12345678");
   const Portable portable = Found(GetParam());
-  Fault({"drive.scsi", GetParam(), "sense=none", "skip=2"});
+  Macctl("fault drive.scsi " + GetParam() + " sense=none skip=2");
   EXPECT_NE(portable->CheckStatus(), 1);
   EXPECT_EQ(portable->CheckStatus(), 1);
   unsigned code = 0;

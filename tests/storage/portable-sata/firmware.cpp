@@ -27,7 +27,7 @@ TEST_P(Firmware, TakesFirmwareInPieces) {
     }
     return portable->FirmwareImageCommit();
   };
-  control::Run({"fault", "drive.ata", drive, "error=4", "match=9203", "skip=2"});
+  Macctl("fault drive.ata " + drive + " error=4 match=9203 skip=2");
   EXPECT_EQ(update(), 2);
   EXPECT_NE(RevisionOf(drive), "NEWFIRM1");
   EXPECT_EQ(update(), 1);
@@ -38,7 +38,7 @@ TEST_P(Firmware, TakesFirmwareInPieces) {
 TEST_P(Firmware, TakesBridgeFirmware) {
   const std::string drive = GetParam();
   const ServiceOn mac({drive});
-  control::Run({"drive", drive, "bridgeType=0x1234", "rbuf=12345678"});
+  Macctl("drive " + drive + " bridgeType=0x1234 rbuf=12345678");
   const Portable portable = Opened(drive);
   unsigned short type = 0;
   EXPECT_EQ(portable->GetBridgeASICType(type), 1);
@@ -50,7 +50,7 @@ TEST_P(Firmware, TakesBridgeFirmware) {
   ISIL_PortableSSD::BridgeConfig_ASMedia config, kept;
   config.bytes[127] = 7;
   EXPECT_EQ(portable->WriteBridgeConfig(config), 1);
-  control::Run({"fault", "drive.scsi", drive, "key=5", "asc=0x24", "match=E0"});
+  Macctl("fault drive.scsi " + drive + " key=5 asc=0x24 match=E0");
   kept.bytes[0] = 0xFF;
   EXPECT_EQ(portable->ReadBridgeConfig(kept), 2);
   EXPECT_EQ(kept.bytes[0], 0xFF) << "nothing that could be written back";

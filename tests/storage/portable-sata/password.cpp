@@ -17,14 +17,14 @@ TEST_P(Password, PasswordProtectsTheDriveUntilItIsRemoved) {
   const std::string drive = GetParam();
   const bool isLegacy = drive == "usb-sata-legacy";
   const ServiceOn mac({drive});
-  control::Run({"drive", drive, "mode=1", "area=7"});
+  Macctl("drive " + drive + " mode=1 area=7");
   const std::vector<std::string> volumes = VolumesOf(drive);
 
   ASSERT_EQ(Opened(drive)->SetMasterUserName("Ada", "first"), 1);
   EXPECT_STREQ(Opened(drive)->GetMasterUserName(), "Ada");
   EXPECT_EQ(ModeOf(drive), ISIL_PortableSSD::eMode_Unlocked);
 
-  control::Run({"cycle", drive, "0"});
+  Macctl("cycle " + drive + " 0");
   ASSERT_EQ(ModeOf(drive), ISIL_PortableSSD::eMode_Locked);
   EXPECT_EQ(VolumesOf(drive), std::vector<std::string>{"ORVENDA"}) << "of the secure area";
   EXPECT_EQ(Opened(drive)->ValidatePassword(kWrong), 2);
@@ -54,7 +54,7 @@ TEST_P(Password, PasswordProtectsTheDriveUntilItIsRemoved) {
 TEST_P(Password, FactoryResetNeedsTheDrivesRandomKey) {
   const std::string drive = GetParam();
   const ServiceOn mac({drive});
-  control::Run({"drive", drive, "mode=3", "password=first", "name=Ada"});
+  Macctl("drive " + drive + " mode=3 password=first name=Ada");
   const Portable portable = Opened(drive);
   unsigned long long key = 0;
   EXPECT_EQ(portable->GetRandomKey(key), 1);
@@ -86,7 +86,7 @@ TEST_P(Password, BlanksBelongToTheSerialNumber) {
 TEST_P(Password, TheOwnersNameStaysWhereItIs) {
   const std::string drive = GetParam();
   const ServiceOn mac({drive});
-  control::Run({"drive", drive, "mode=2", "name=Ada"});
+  Macctl("drive " + drive + " mode=2 name=Ada");
   const Portable portable = Opened(drive);
   const char* name = portable->GetMasterUserName();
   EXPECT_STREQ(name, "Ada");

@@ -22,7 +22,7 @@ TEST_P(SecureArea, ImageIsValidOnlyWhenTheDriveTookEveryPart) {
   for (const auto& fault : refused) {
     std::vector<std::string> words = {"fault", "drive.ata", drive, "error=4", "match=" + fault[0]};
     words.insert(words.end(), fault.begin() + 1, fault.end());
-    control::Run({"drive", drive, "area=0"});
+    Macctl("drive " + drive + " area=0");
     control::Run(words);
     EXPECT_EQ(WriteImage(*Opened(drive)), hidesRefusals ? 1 : 2) << words.back();
     EXPECT_FALSE(Opened(drive)->IsShadowImageValid()) << words.back();

@@ -36,9 +36,9 @@ void PrintTo(const Trouble& trouble, std::ostream* out) { *out << trouble.name; 
 
 // As the next power-up finds it: whether there is a password, and the right one.
 bool HasPassword(ThunderboltService& service) {
-  control::Run({"fault", "off"});
-  if (service.Object()) control::Run({"detach", kDrive});
-  control::Run({"attach", kDrive});
+  Macctl("fault off");
+  if (service.Object()) Macctl("detach " + kDrive);
+  Macctl("attach " + kDrive);
   const Portable portable = service.Opened();
   if (portable->GetMode() == ISIL_PortableSSD::eMode_SecurityOff) return false;
   EXPECT_EQ(portable->ValidatePassword(kPassword), 1);
@@ -59,7 +59,7 @@ TEST_P(Faults, ChangeThePasswordOrLeaveItAsItIs) {
     const bool before = portable->GetMode() != ISIL_PortableSSD::eMode_SecurityOff;
     Fault(trouble.fault, {"skip=" + std::to_string(at)});
     const int result = (portable.get()->*change.run)(kPassword);
-    const bool struck = control::Run({"show", "faults"}).size() == 0;
+    const bool struck = Macctl("show faults").size() == 0;
     const bool changed = HasPassword(service) != before;
     EXPECT_EQ(struck, at == 0 || (at == 1 && !trouble.ofTheKey));
     EXPECT_EQ(result, struck ? 2 : 1);

@@ -21,7 +21,7 @@ TEST(Drive, TellsWhoItIs) {
 TEST(Drive, UnreadableStateIsAFailure) {
   ThunderboltService service;
   for (const char* skip : {"skip=0", "skip=1"}) {
-    Fault({"drive.nvme", kDrive, "type=1", "code=0x82", skip});
+    Macctl("fault drive.nvme " + kDrive + " type=1 code=0x82 " + skip);
     EXPECT_EQ(service.Object()->CheckStatus(), 2) << skip;
   }
   EXPECT_THAT(

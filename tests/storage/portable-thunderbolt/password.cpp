@@ -15,8 +15,8 @@ TEST(Password, ProtectsTheDriveUntilItIsRemoved) {
   EXPECT_STREQ(service.Opened()->GetMasterUserName(), "Ada");
   EXPECT_EQ(service.Mode(), ISIL_PortableSSD::eMode_Unlocked);
 
-  control::Run({"detach", kDrive});
-  control::Run({"attach", kDrive});
+  Macctl("detach " + kDrive);
+  Macctl("attach " + kDrive);
   ASSERT_EQ(service.Mode(), ISIL_PortableSSD::eMode_Locked);
   EXPECT_EQ(VolumesOf(kDrive), std::vector<std::string>{"ORVENDA"}) << "of the secure area";
   EXPECT_EQ(service.Opened()->ValidatePassword(kWrong), 2);

@@ -16,11 +16,11 @@ class ThunderboltService {
     manager_->Scan(&found);
     const Owned<ISILDevIndexList> drives(found);
     const ISILDevIndex* index = nullptr;
-    void* object = nullptr;
+    Portable object;
     for (unsigned i = 0; drives->GetDevIndex(&index, i) == ZOR_OK && !object; ++i) {
-      manager_->CreateObj(&object, index, kInterfacePortableSsd);
+      object = Make<ISIL_PortableSSD>(*manager_, *index);
     }
-    return Portable(static_cast<ISIL_PortableSSD*>(object));
+    return object;
   }
 
   Portable Opened() { return Ready(Object()); }  // with its state known

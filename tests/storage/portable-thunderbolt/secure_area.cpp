@@ -26,7 +26,7 @@ TEST(SecureArea, ChunkGrowsOnlyOnceThereIsAChallenge) {
   const Portable portable = service.Opened();
   ASSERT_EQ(portable->ShadowAreaBegin(kImageSize, true), 1);
   Bytes chunk(portable->GetChunkSize());
-  Fault({"drive.nvme", kDrive, "type=1", "code=0x82"});
+  Macctl("fault drive.nvme " + kDrive + " type=1 code=0x82");
   EXPECT_EQ(portable->ShadowAreaWrite(0, chunk), 2);
   EXPECT_EQ(chunk.size(), portable->GetChunkSize());
   EXPECT_EQ(portable->ShadowAreaWrite(0, chunk), 1);

@@ -87,8 +87,8 @@ TEST(AllDrives, AreListedAlsoAfterARelink) {
   const auto before = Expected(all);
   EXPECT_THAT(Scan(*manager), UnorderedElementsAreArray(before));
 
-  control::Run({"relink", "usb-sata"});
-  control::Run({"relink", "thunderbolt"});
+  Macctl("relink usb-sata");
+  Macctl("relink thunderbolt");
   mac::Sleep(2s);
   const auto after = Expected(all);
   EXPECT_NE(after, before);
@@ -106,12 +106,12 @@ TEST(AllDrives, PulledDriveCostsOnlyItsOwnEntry) {
   const control::TestMachine machine({"sata", "usb-sata", "usb-nvme"});
   Prepare();
   StartDesktopApplication();
-  control::Run({"detach", "usb-sata"});
-  control::Run({"fault", "arrival.disk", "usb-sata", "seconds=never"});
-  control::Run({"attach", "usb-sata"});
+  Macctl("detach usb-sata");
+  Macctl("fault arrival.disk usb-sata seconds=never");
+  Macctl("attach usb-sata");
   const auto pull = std::async(std::launch::async, [] {
     mac::Sleep(8s);
-    control::Run({"detach", "usb-sata"});
+    Macctl("detach usb-sata");
   });
   const auto drives = Scan(*ReadyManager());
   pull.wait();

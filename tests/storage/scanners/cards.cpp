@@ -23,9 +23,7 @@ std::string Card(int type, int unit, const char* kind, int passThrough, int cont
 }
 
 // In this mode a card hides its owner's files.
-bool InHealthMode(const std::string& drive) {
-  return control::Run({"drive", drive})["health"].asBool();
-}
+bool InHealthMode(const std::string& drive) { return Macctl("drive " + drive)["health"].asBool(); }
 
 class Cards : public testing::Test {
  protected:
@@ -37,14 +35,14 @@ class Cards : public testing::Test {
 };
 
 TEST_F(Cards, EachRemovableDiskIsReportedForWhatItIs) {
-  control::Run({"attach", "sd-card", "unit=260"});  // not to be taken for disk4
-  control::Run({"attach", "older", "like=sd-card", "unit=4", "controller=0x50"});
-  control::Run({"attach", "sd-slot", "unit=5"});
-  control::Run({"attach", "flash", "unit=6"});
-  control::Run({"attach", "strange", "like=sd-card", "unit=7", "controller=0x11"});
-  control::Run({"attach", "oem", "like=sd-card", "unit=8", "vendor=PIVRA", "product=Drive"});
-  control::Run({"attach", "foreign-flash", "unit=9"});
-  control::Run({"attach", "image", "unit=10"});
+  Macctl("attach sd-card unit=260");  // not to be taken for disk4
+  Macctl("attach older like=sd-card unit=4 controller=0x50");
+  Macctl("attach sd-slot unit=5");
+  Macctl("attach flash unit=6");
+  Macctl("attach strange like=sd-card unit=7 controller=0x11");
+  Macctl("attach oem like=sd-card unit=8 vendor=PIVRA product=Drive");
+  Macctl("attach foreign-flash unit=9");
+  Macctl("attach image unit=10");
 
   const auto drives = Scan(*ReadyManager());
   EXPECT_THAT(drives,
@@ -61,15 +59,15 @@ TEST_F(Cards, EachRemovableDiskIsReportedForWhatItIs) {
 
 // The volume watcher's text.
 TEST_F(Cards, OneIsFoundByItsDiskNumber) {
-  control::Run({"attach", "sd-card", "unit=12"});
+  Macctl("attach sd-card unit=12");
   EXPECT_THAT(ScanWithPath(*ReadyManager(), "disk_num:12,product_name:usbstor#disk&ruz_idi"),
               ElementsAre(Card(6, 12, "SDC_GENERIC", 4, 176)));
 }
 
 TEST_F(Cards, PulledCardHidesNoOther) {
-  control::Run({"attach", "sd-card", "unit=4"});
-  control::Run({"attach", "flash", "unit=5"});
-  control::Run({"fault", "da.disk", "disk4", "times=always"});
+  Macctl("attach sd-card unit=4");
+  Macctl("attach flash unit=5");
+  Macctl("fault da.disk disk4 times=always");
   EXPECT_THAT(Scan(*ReadyManager()),
               UnorderedElementsAre(StartsWith("2 0 "), Card(7, 5, "UFD_GENERIC", 4, 179)));
   EXPECT_THAT(LogRecords(), Contains("4 SILUX _GetDeviceBSDNumbers: Failed to create disk from bsd "
@@ -86,8 +84,8 @@ TEST_F(Cards, ExceptionCostsOnlyItsDisk) {
     bool CheckIsDevExist(const char*) override { return false; }
     std::vector<std::string> paths;
   } result;
-  control::Run({"attach", "sd-card", "unit=4"});
-  control::Run({"attach", "flash", "unit=5"});
+  Macctl("attach sd-card unit=4");
+  Macctl("attach flash unit=5");
 
   void* layer = dlopen(LibraryFile("SILUX").c_str(), RTLD_LAZY);
   ASSERT_NE(layer, nullptr) << dlerror();

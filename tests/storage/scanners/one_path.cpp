@@ -72,9 +72,9 @@ TEST(OnePath, PortableDriveIsKnownByItsUsbDevice) {
       {product::kBridgeVendor, 0, "Portable SSD", nullptr, ""},
   };
   for (const auto& c : cases) {
-    control::Run({"property", device, "idVendor", std::to_string(c.vendor)});
+    Macctl("property " + device + " idVendor " + std::to_string(c.vendor));
     const int id = c.place < 0 ? product::kCardReaders[0][0] : product::kPortableProducts[c.place];
-    control::Run({"property", device, "idProduct", std::to_string(id)});
+    Macctl("property " + device + " idProduct " + std::to_string(id));
     control::Run({"property", device, "USB Product Name", '"' + std::string(c.name) + '"'});
     const auto drives = ScanWithPath(*manager, text);
     if (c.type == nullptr) {

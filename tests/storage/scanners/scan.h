@@ -45,7 +45,7 @@ inline std::string LibraryFile(const std::string& name) {
 
 // Registry id of a drive's first entry of this class.
 inline std::string IdOf(const std::string& drive, const std::string& entryClass) {
-  for (const mac::Value& entry : control::Run({"show", "registry"}).items()) {
+  for (const mac::Value& entry : Macctl("show registry").items()) {
     if (entry["drive"].asString() == drive && entry["class"].asString() == entryClass) {
       return std::to_string(entry["id"].asUInt());
     }

@@ -12,7 +12,7 @@ using testing::ElementsAre;
 using Sectors = std::vector<unsigned long long>;
 
 Owned<ISILDevDMARead> Reader(const Service& service, const std::string& drive) {
-  auto reader = service.Make<ISILDevDMARead>(drive, kInterfaceDevDmaRead);
+  auto reader = service.Make<ISILDevDMARead>(drive);
   EXPECT_EQ(reader->ExecIdentifyDisk(0), SCAN_OK);
   return reader;
 }
@@ -49,23 +49,23 @@ TEST(Scan, FindsAndMendsExactlyTheBadSectors) {
     SCOPED_TRACE(c.drive + " " + c.options);
     control::Run(
         {"drive", c.drive, "sectors=40960", "sectorSize=512", "lba48=1", "bad=", "badKept="});
-    control::Run({"drive", c.drive, c.options});
+    Macctl("drive " + c.drive + " " + c.options);
     const auto reader = Reader(service, c.drive);
     const auto size = reader->GetSectorSize(), last = reader->GetMaxLBA() - 1;
     EXPECT_EQ((last + 1) * size, 40960 * 512);
     EXPECT_THAT(Bad(*reader), ElementsAre());
 
-    control::Run({"drive", c.drive, "bad=0,700-702," + std::to_string(last), "badWrite=701"});
+    Macctl("drive " + c.drive + " bad=0,700-702," + std::to_string(last) + " badWrite=701");
     EXPECT_EQ(reader->ExecDMARead(0, 8, size), SCAN_UNCORRECTABLE);
     const Sectors bad = Bad(*reader);
     EXPECT_THAT(bad, ElementsAre(0, 700, 701, 702, last));
 
-    const auto writer = service.Make<ISILDevDMAWrite>(c.drive, kInterfaceDevDmaWrite);
+    const auto writer = service.Make<ISILDevDMAWrite>(c.drive);
     for (const auto sector : bad) {
       EXPECT_EQ(writer->ExecDMAWrite(sector, 1, size), sector == 701 ? SCAN_FAILED : SCAN_OK);
     }
     EXPECT_THAT(Bad(*reader), ElementsAre(701));
-    control::Run({"drive", c.drive, "badWrite="});
+    Macctl("drive " + c.drive + " badWrite=");
   }
 }
 
@@ -74,14 +74,14 @@ TEST(Scan, ADriveThatHasLeftEndsIt) {
   for (const std::string drive : {"sata", "usb-sata", "usb-nvme"}) {
     SCOPED_TRACE(drive);
     const auto reader = Reader(service, drive);
-    const auto writer = service.Make<ISILDevDMAWrite>(drive, kInterfaceDevDmaWrite);
+    const auto writer = service.Make<ISILDevDMAWrite>(drive);
     const std::string disk = DiskOf(drive);
     EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_OK);
-    control::Run({"detach", drive});
+    Macctl("detach " + drive);
     EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_UNREACHABLE);
 
     // Also when it is back, as another device with the same disk number.
-    control::Run({"attach", drive});
+    Macctl("attach " + drive);
     ASSERT_EQ(DiskOf(drive), disk);
     EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_UNREACHABLE);
     EXPECT_EQ(reader->ExecDMARead(0, 1, 512), SCAN_UNREACHABLE);
@@ -109,14 +109,14 @@ TEST(Scan, OnlyTheDrivesVerdictOnItsMediumMakesASectorBad) {
       SCOPED_TRACE(drive + " " + c.fault.front());
       Fault({"drive.scsi", drive}, c.fault);
       EXPECT_EQ(reader->ExecDMARead(0, 1, 512), c.one);
-      control::Run({"fault", "off"});
+      Macctl("fault off");
       Fault({"drive.scsi", drive}, c.fault);
       EXPECT_EQ(reader->ExecDMARead(0, 8, 512), c.many);
-      control::Run({"fault", "off"});
+      Macctl("fault off");
     }
-    control::Run({"power", drive, "0"});
+    Macctl("power " + drive + " 0");
     EXPECT_EQ(reader->ExecDMARead(0, 8, 512), SCAN_UNREACHABLE) << drive;
-    control::Run({"power", drive, "2"});
+    Macctl("power " + drive + " 2");
   }
 }
 
@@ -124,10 +124,10 @@ TEST(Scan, OnlyTheDrivesVerdictOnItsMediumMakesASectorBad) {
 TEST(Scan, AWriteThatNobodyConfirmsMendsNothing) {
   const Service service({"usb-sata"});
   for (const std::string lba48 : {"lba48=0", "lba48=1"}) {
-    control::Run({"drive", "usb-sata", lba48, "bad=700"});
+    Macctl("drive usb-sata " + lba48 + " bad=700");
     const auto reader = Reader(service, "usb-sata");
-    const auto writer = service.Make<ISILDevDMAWrite>("usb-sata", kInterfaceDevDmaWrite);
-    Fault({"drive.scsi", "usb-sata", "sense=none", "skip=1"});  // the first command identifies
+    const auto writer = service.Make<ISILDevDMAWrite>("usb-sata");
+    Macctl("fault drive.scsi usb-sata sense=none skip=1");  // the first command identifies
     EXPECT_EQ(writer->ExecDMAWrite(700, 1, 512), SCAN_FAILED) << lba48;
     EXPECT_NE(reader->ExecDMARead(700, 1, 512), SCAN_OK) << lba48;
     EXPECT_EQ(writer->ExecDMAWrite(700, 1, 512), SCAN_OK) << lba48;

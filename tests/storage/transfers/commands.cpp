@@ -73,14 +73,14 @@ TEST(AtaPassThrough, ReachesInternalDrivesOnlyByTheSystemsService) {
   AtaOutput_D2H out;
   EXPECT_EQ(read(path, out), 1);
   EXPECT_EQ(out.status & 0xC1, AtaOutput_D2H::DRDY);
-  control::Run({"fault", "drive.ata", "sata", "error=0x04"});
+  Macctl("fault drive.ata sata error=0x04");
   EXPECT_EQ(read(path, out), 1);
   EXPECT_EQ(out.status & AtaOutput_D2H::ERR, AtaOutput_D2H::ERR);
   EXPECT_EQ(out.error, AtaOutput_D2H::ABRT);
 
   const size_t sent = SentTo("sata").size();
   EXPECT_EQ(read(path.substr(0, path.find("smart_if_id:")), out), 3);
-  control::Run({"set", "rawInternal", "false"});
+  Macctl("set rawInternal false");
   EXPECT_EQ(read(path, out), 3);
   EXPECT_EQ(SentTo("sata").size(), sent);
 }
@@ -88,7 +88,7 @@ TEST(AtaPassThrough, ReachesInternalDrivesOnlyByTheSystemsService) {
 TEST(AtaPassThrough, MissingDiskIsOneStatedRecord) {
   const ServiceOn mac({"usb-sata"});
   const auto ata = Ata(PathOf("usb-sata", kUsbDriver));
-  control::Run({"detach", "usb-sata"});
+  Macctl("detach usb-sata");
   AtaOutput_D2H out;
   Bytes data(512);
   EXPECT_EQ(ata->PIO_DataIn(out, kIdentify, data.data(), data.size(), 5), 3);
@@ -195,7 +195,7 @@ TEST(SystemsNvmeDriver, FirmwareIsInUseAfterTheReset) {
     return std::string(slots.revisions[0], 8);
   };
   EXPECT_NE(revision(*drive), "NEWFIRM1");
-  control::Run({"relink", "system2"});
+  Macctl("relink system2");
   control::AdvanceClock(std::chrono::seconds(2));
   const auto after = Translated(PathOf("system2"));
   EXPECT_EQ(revision(*after), "NEWFIRM1");
@@ -210,7 +210,7 @@ TEST(SystemsNvmeDriver, FirmwareIsInUseAfterTheReset) {
 TEST(SystemsNvmeDriver, NothingIsDoneThatWasNotSent) {
   const ServiceOn mac({});
   const std::string path = PathOf("system");
-  control::Run({"set", "rawInternal", "false"});
+  Macctl("set rawInternal false");
   for (const std::string& unreachable : {path, path.substr(0, path.find("smart_if_id:"))}) {
     const auto drive = Translated(unreachable);
     ISNTXfer::FWSlotData slots;

@@ -47,8 +47,7 @@ int ReadTunnel(const std::string& path, Bytes& data) {
 
 struct Road {
   const char* name;
-  const char* drive;
-  const char* driver;
+  std::string drive, driver;
   Read read;
   std::vector<std::string> refusal;  // a fault
   int refused;
@@ -84,17 +83,17 @@ TEST_P(Failures, AreNoSuccess) {
     Fault({road.refusal[0], road.drive}, {road.refusal.begin() + 1, road.refusal.end()});
     EXPECT_EQ(read(), road.refused) << "refused";
   }
-  if (*road.driver != 0) {
-    control::Run({"power", road.drive, "0"});
+  if (!road.driver.empty()) {
+    Macctl("power " + road.drive + " 0");
     EXPECT_EQ(read(), road.failed) << "no power";
-    control::Run({"power", road.drive, "2"});
+    Macctl("power " + road.drive + " 2");
   }
   control::SetClockSpeed(20);
-  Fault({"drive.slow", road.drive, "seconds=1000"});
+  Macctl("fault drive.slow " + road.drive + " seconds=1000");
   EXPECT_EQ(read(), road.failed) << "too slow";
   control::SetClockSpeed(1);
 
-  Fault({"drive.gone", road.drive});
+  Macctl("fault drive.gone " + road.drive);
   EXPECT_EQ(read(), road.failed) << "leaves meanwhile";
   EXPECT_EQ(read(), road.gone) << "has left";
 }

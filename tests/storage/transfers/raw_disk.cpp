@@ -28,11 +28,11 @@ struct Card {
   explicit Card(const std::string& drive, const std::string& options = "series=AB")
       : machine({drive}), drive(drive), node("/dev/r" + DiskOf(drive)) {
     mac::disks::SetNodeOwner(node, mac::NSUserName());
-    control::Run({"drive", drive, options});
+    Macctl("drive " + drive + " " + options);
     transfer = Node(node);
     EXPECT_EQ(transfer->Open(true), 1);
   }
-  bool InHealthMode() const { return control::Run({"drive", drive})["health"].asBool(); }
+  bool InHealthMode() const { return Macctl("drive " + drive)["health"].asBool(); }
 
   control::TestMachine machine;
   const std::string drive, node;
@@ -67,7 +67,7 @@ TEST(RawDisk, TriesBothEntrySeries) {
 // Whoever gives up on a card just closes it, or not even that.
 TEST(RawDisk, NoCardIsLeftInHealthMode) {
   Card card("sd-card");
-  Fault({"drive.card", card.drive, "signature=0", "times=always"});
+  Macctl("fault drive.card " + card.drive + " signature=0 times=always");
   ASSERT_EQ(card.transfer->EnterHealthModeAndCheckSign(card.buffer), 2);
   EXPECT_TRUE(card.InHealthMode());
   card.transfer->Close();
@@ -92,7 +92,7 @@ TEST(RawDisk, OnlyOneAtATimeHasACard) {
 
 TEST(RawDisk, ShortReadIsNoAnswer) {
   Card card("sd-card");
-  Fault({"raw.read", card.node, "short=100", "skip=3"});  // the last sector of the series
+  Macctl("fault raw.read " + card.node + " short=100 skip=3");  // the last sector of the series
   EXPECT_EQ(card.transfer->EnterHealthMode(card.buffer), 1);
   EXPECT_THAT(LogRecords(),
               ElementsAre("4 SILUX DataRead: read failed: 100 of 512 bytes",
@@ -101,7 +101,7 @@ TEST(RawDisk, ShortReadIsNoAnswer) {
                           "0"));
 
   // The text of the last success still stands in the buffer.
-  Fault({"raw.read", card.node, "errno=5", "times=always"});
+  Macctl("fault raw.read " + card.node + " errno=5 times=always");
   EXPECT_EQ(card.transfer->EnterHealthMode(card.buffer), 2);
   EXPECT_EQ(card.transfer->EnterHealthModeAndCheckSign(card.buffer), 2);
 }
@@ -109,7 +109,7 @@ TEST(RawDisk, ShortReadIsNoAnswer) {
 TEST(RawDisk, CardThatHasLeft) {
   Card card("sd-card");
   ASSERT_EQ(card.transfer->EnterHealthMode(card.buffer), 1);
-  control::Run({"detach", card.drive});
+  Macctl("detach " + card.drive);
   EXPECT_EQ(card.transfer->DataRead(0, IGenericXfer::FROM_START, card.buffer, 512), 2);
   EXPECT_EQ(card.transfer->ExitHealthMode(card.buffer), 2);
   EXPECT_EQ(card.transfer->EnterHealthModeAndCheckSign(card.buffer), 2);
@@ -135,10 +135,10 @@ TEST(RawDisk, SizeInSectors) {
   EXPECT_EQ(sectors, SectorsOf("sd-card"));
   EXPECT_EQ(size, 512u);
 
-  control::Run({"fault", "plist", "diskutil", "without=Size"});
+  Macctl("fault plist diskutil without=Size");
   EXPECT_EQ(disk->GetDiskSize(sectors, size), 0);
   EXPECT_EQ(sectors + size, 0u);
-  control::Run({"fault", "plist", "diskutil", "cut=1"});
+  Macctl("fault plist diskutil cut=1");
   EXPECT_EQ(disk->GetDiskSize(sectors, size), 2);
 }
 
@@ -150,14 +150,14 @@ TEST(RawDisk, NobodyIsAskedForWhatIsNoDisk) {
   EXPECT_EQ(Node("/dev/rdisk99")->Open(true), 2);
   EXPECT_THAT(LogRecords(),
               ElementsAre(refused, "4 SILUX CheckPathExist: CheckPathExist path left", refused));
-  EXPECT_THAT(control::Run({"show", "prompts"}).items(), IsEmpty());
+  EXPECT_THAT(Macctl("show prompts").items(), IsEmpty());
 }
 
 // The node belongs to the system until an administrator has agreed, and then stays the user's.
 TEST(RawDisk, AsksAnAdministratorOnce) {
   const control::TestMachine machine({"sd-card"});
   const auto disk = Node("/dev/r" + DiskOf("sd-card"));
-  const auto Prompts = [] { return control::Run({"show", "prompts"}).items(); };
+  const auto Prompts = [] { return Macctl("show prompts").items(); };
   EXPECT_EQ(disk->Open(true), 1);
   EXPECT_EQ(disk->Open(true), 1);
   ASSERT_EQ(Prompts().size(), 1u);
@@ -169,13 +169,13 @@ TEST(RawDisk, AsksAnAdministratorOnce) {
 TEST(RawDisk, RefusedByTheAdministrator) {
   const control::TestMachine machine({"sd-card"});
   const auto disk = Node("/dev/r" + DiskOf("sd-card"));
-  control::Run({"set", "prompt", "refuse"});
+  Macctl("set prompt refuse");
   EXPECT_EQ(disk->Open(true), 2);
 
-  control::Run({"set", "prompt", "grant"});
-  control::Run({"fault", "authorization.create"});
+  Macctl("set prompt grant");
+  Macctl("fault authorization.create");
   EXPECT_EQ(disk->Open(true), 2);
-  control::Run({"fault", "authorization.start"});
+  Macctl("fault authorization.start");
   EXPECT_EQ(disk->Open(true), 2);
   const std::string failed = "4 SILUX Open: _GetAuthorization/_CheckPathExist failed";
   EXPECT_THAT(
@@ -189,30 +189,27 @@ TEST(RawDisk, RefusedByTheAdministrator) {
 TEST(RawDisk, ConsentIsNotForADiskThatCameMeanwhile) {
   const control::TestMachine machine({"sd-card"});
   const std::string node = "/dev/r" + DiskOf("sd-card");
-  control::Run({"set", "prompt", "hold"});
+  Macctl("set prompt hold");
   auto opened = std::async(std::launch::async, [&] { return Node(node)->Open(true); });
-  ASSERT_TRUE(mac::machine::Await(
-      [] {
-        return control::Run({"show", "prompts"}).size() == 1;
-      },
-      std::chrono::minutes(1)));
-  control::Run({"detach", "sd-card"});
-  control::Run({"attach", "sata"});
+  ASSERT_TRUE(mac::machine::Await([] { return Macctl("show prompts").size() == 1; },
+                                  std::chrono::minutes(1)));
+  Macctl("detach sd-card");
+  Macctl("attach sata");
   ASSERT_EQ("/dev/r" + DiskOf("sata"), node);
-  control::Run({"set", "prompt", "grant"});
+  Macctl("set prompt grant");
   EXPECT_EQ(opened.get(), 2);
   EXPECT_EQ(mac::raw::open(node), -1) << "still the system's";
 }
 
 TEST(RawDisk, AsksInTheApplicationsLanguage) {
   const control::TestMachine machine({"sd-card"});
-  control::Run({"set", "prompt", "refuse"});
+  Macctl("set prompt refuse");
   const auto disk = Node("/dev/r" + DiskOf("sd-card"));
   for (const wchar_t* language : {L"Kor", L"xyz"}) {
     OSAL::SystemUtilsImplMac::SetRegistryAppDataValue(L"", L"Locale", std::wstring(language));
     disk->Open(true);
   }
-  const auto prompts = control::Run({"show", "prompts"});
+  const auto prompts = Macctl("show prompts");
   EXPECT_EQ(prompts[0]["text"].asString(), "Orvenda Talveron이 장치를 접근하려 합니다.");
   EXPECT_EQ(prompts[1]["text"].asString(), "Orvenda Talveron try to access your device.\n");
 }

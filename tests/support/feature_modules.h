@@ -28,7 +28,7 @@ class Modules : public testing::Test {
   explicit Modules(const std::vector<std::string>& drives = {}) : mac(drives) {
     const fs::path program = fs::read_symlink("/proc/self/exe").parent_path();
     for (const auto& file : fs::directory_iterator(program / "../../..")) {
-      if (file.path().extension() != ".dylib") continue;
+      if (file.path().filename() == "Tests") continue;
       fs::create_symlink(fs::canonical(file), folder / file.path().filename());
     }
     fs::create_directories(folder / "Tests/featmodules/bin");

@@ -1,0 +1,49 @@
+// The telemetry feature: it has the telemetry engine, and carries out what the telemetry controller
+// asks (FITC/fit_messages.h).
+//
+// What builds or sends a report may take minutes. Such commands follow each other on a thread of
+// their own, so that all others are answered at once, and the feature can end at any time.
+
+#pragma once
+
+#include <string>
+
+#include "Dev/App/FIT/FITC/fit_messages.h"
+#include "Dev/App/FeatCommon/feat_common.h"
+#include "Dev/BL/TELEMETRY/engine.h"
+#include "Dev/Foun/ProductData/features.h"
+#include "Dev/Foun/job_queue.h"
+#include "Dev/Foun/release.h"
+
+class TELEMFEAT : public FeatCommonBaseObj {
+ public:
+  ~TELEMFEAT() override;
+
+  const char* GetRespGUID() override { return product::FeatureId("FIT"); }
+  void InjectHOSTOPSObjToBL() override;
+  // Also 1 for a command that has only been put into the line of the long ones.
+  int ProcessCmd(const char* json) override;
+
+ private:
+  class DIMHolder : public IDIMHolder {
+   public:
+    explicit DIMHolder(TELEMFEAT& owner) : owner_(owner) {}
+    const IDIM* GetDIM() const override { return owner_.host_->GetDIM(); }
+    const ISIM* GetSIM() const override { return owner_.host_->GetSIM(); }
+
+   private:
+    TELEMFEAT& owner_;
+  };
+
+  void BindCollector();
+
+  // Carries a command out if the feature policy allows it, and pushes its answer, if it has one;
+  // `answer` is the last one so far.
+  int Run(const FITPresMsg& command, std::string& answer);
+  std::string _ProcessFITCmd(const FITPresMsg& command);  // the answer; empty: none
+  void SendDriveLog(unsigned disk);
+
+  DIMHolder holder_{*this};
+  Owned<FIT> engine_ = HandedOut<FIT>(GetNewFIT);  // null: commands do nothing
+  JobQueue longCommands_{L"TELEMFEAT"};
+};

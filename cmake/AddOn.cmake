@@ -1,0 +1,39 @@
+# add_addon(NAME [IN folder] [SOURCES...] [USES target...]): a module for the JavaScript runtime of the
+# desktop application, NAME.node. It lies among the application's resources, or where IN says, below the
+# folder of the libraries.
+function(add_addon name)
+  cmake_parse_arguments(A "" "IN" "SOURCES;USES" ${ARGN})
+  if(NOT A_SOURCES)
+    file(GLOB A_SOURCES CONFIGURE_DEPENDS *.cpp)
+  endif()
+  if(NOT A_IN)
+    set(A_IN ../Resources)
+  endif()
+  cmake_path(SET folder NORMALIZE "${PRODUCT_LIBRARIES}/${A_IN}")
+  file(RELATIVE_PATH up "${folder}" "${PRODUCT_LIBRARIES}")
+
+  add_library(${name} MODULE ${A_SOURCES})
+  set_target_properties(${name} PROPERTIES PREFIX "" SUFFIX .node LIBRARY_OUTPUT_DIRECTORY "${folder}"
+    BUILD_WITH_INSTALL_RPATH ON INSTALL_RPATH "$ORIGIN/${up}")
+  target_compile_options(${name} PRIVATE ${HIDDEN_NAMES})
+  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
+  set(exports "${CMAKE_SOURCE_DIR}/cmake/exports.map")
+  set_target_properties(${name} PROPERTIES LINK_DEPENDS "${exports}")
+  target_link_options(${name} PRIVATE -Wl,-Bsymbolic "-Wl,--version-script=${exports}")
+  target_link_libraries(${name} PRIVATE mac node-api ${A_USES})
+  add_dependencies(${name} node-headers mac-program)
+  sign_target(${name} com.orvenda.${name})
+endfunction()
+
+# add_node_tests(NAME [LOADS target...]): each file *.test.js of the folder becomes a test.
+function(add_node_tests name)
+  cmake_parse_arguments(T "" "" "LOADS" ${ARGN})
+  add_custom_target(test-${name} ALL)
+  add_dependencies(test-${name} uibridge testmac ${T_LOADS})
+  file(GLOB files CONFIGURE_DEPENDS *.test.js)
+  foreach(file IN LISTS files)
+    get_filename_component(case ${file} NAME_WE)
+    add_test(NAME ${name}.${case} COMMAND node --expose-gc "${file}")
+    set_tests_properties(${name}.${case} PROPERTIES TIMEOUT 120 ENVIRONMENT "TALVERON_BUILD=${CMAKE_BINARY_DIR}")
+  endforeach()
+endfunction()

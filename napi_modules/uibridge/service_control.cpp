@@ -1,0 +1,133 @@
+// The service's life, seen from outside: nothing here asks the service itself.
+
+#include <charconv>
+#include <chrono>
+#include <limits>
+#include <string>
+
+#include "Dev/Foun/device_path.h"
+#include "mac/clock.h"
+#include "mac/process.h"
+#include "mac/registry.h"
+#include "napi_modules/uibridge/service_names.h"
+#include "napi_modules/uibridge/ui_log.h"
+#include "napi_modules/uibridge/uibridge_impl.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr char kLoad[] = "launchctl load ~/Library/LaunchAgents/com.orvenda.talveronsvc.plist";
+constexpr char kUnload[] = "launchctl unload ~/Library/LaunchAgents/com.orvenda.talveronsvc.plist";
+constexpr char kIsLoaded[] = "launchctl list | grep com.orvenda.talveronsvc";
+constexpr char kInstalled[] =
+    "/Library/Application Support/Orvenda/Orvenda Talveron/OrvendaTalveron.app";
+constexpr auto kSettling = 2s;  // what the service is given to start or to end
+constexpr auto kLook = 100ms;
+
+void Inform(const char* function, const std::string& message) {
+  UILog(UILogLevel::INF, function, message);
+}
+
+bool Contains(const std::string& text, const char* part) {
+  return text.find(part) != std::string::npos;
+}
+
+std::string Output(const std::string& command) { return mac::ShellOutput(command).value_or(""); }
+
+// From an application folder of the system or of any user.
+bool IsInstalled(const std::string& program) {
+  const size_t library = program.find("/Library");
+  if (library == std::string::npos) return false;
+  const std::string application = program.substr(library, sizeof kInstalled - 1);
+  Inform("CheckIsSVCRunningInOtherUser",
+         "CheckIsSVCRunningInOtherUser::installed path is :" + application);
+  return application == kInstalled;
+}
+
+}  // namespace
+
+bool UIBRIDGEImpl::StartSVCService() {
+  Output(kUnload);
+  Output(kLoad);
+  for (auto waited = 0ms; waited < kSettling && !hurry_; waited += kLook) mac::Sleep(kLook);
+  return Contains(Output(kIsLoaded), "com.orvenda.talveronsvc");
+}
+
+void UIBRIDGEImpl::ForceKillService() {
+  Output(kUnload);
+  mac::Sleep(kSettling);
+}
+
+bool UIBRIDGEImpl::CheckIsServiceRunning() {
+  const bool runs = FindService().has_value();
+  Inform(__func__, runs ? "State : TalSVC Running" : "State : TalSVC Not Running");
+  return runs;
+}
+
+bool UIBRIDGEImpl::CheckIsSVCRunningInOtherUser() {
+  bool runs = false;
+  for (const pid_t process : mac::proc_listpids()) {
+    if (mac::proc_name(process) != kServiceProgram) continue;
+    if (!IsInstalled(mac::proc_pidpath(process))) continue;
+    const auto owner = mac::proc_uid(process);  // none: it has ended meanwhile
+    runs = owner && *owner != mac::getuid();
+    if (runs) break;
+  }
+  Inform(__func__, "CheckIsSVCRunningInOtherUser::isAlreadyRunning :" + std::to_string(runs));
+  return runs;
+}
+
+bool UIBRIDGEImpl::CheckSVCPipeReadyToProcess(const std::string& port) {
+  if (mac::CFMessagePortCreateRemote(port)) return true;
+  UILog(UILogLevel::ERR, __func__, "CheckSVCPipeReadyToProcess : Port Not Ready");
+  return false;
+}
+
+bool UIBRIDGEImpl::StartSVCMonitor(const std::function<void()>& running) {
+  const bool died = Watch(running);
+  monitorRunning_ = false;
+  return died;
+}
+
+bool UIBRIDGEImpl::Watch(const std::function<void()>& running) {
+  const std::int64_t recorded = service_;
+  Inform("StartSVCMonitor", "TalSVC PID::" + std::to_string(static_cast<std::uint64_t>(recorded)));
+  const auto service = static_cast<pid_t>(recorded);
+  if (mac::proc_name(service) != kServiceProgram) return false;
+
+  running();
+  do {
+    mac::Sleep(kLook);
+    if (stopMonitor_) return false;
+  } while (!mac::proc_name(service).empty());
+  return !stopMonitor_;
+}
+
+void UIBRIDGEImpl::AwaitMonitorEnd() {
+  while (monitorRunning_) mac::Sleep(10ms);
+}
+
+bool UIBRIDGEImpl::GetTalveronTaskStatus() {
+  const std::string state =
+      Output("launchctl print-disabled user/" + std::to_string(mac::getuid()) +
+             " | grep com.orvenda.talveronapp");
+  return !Contains(state, "true") && !Contains(state, "disabled");
+}
+
+bool UIBRIDGEImpl::PingDevice(std::uint32_t disk) {
+  const std::string name = "disk" + std::to_string(disk);
+  return static_cast<bool>(mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(name)));
+}
+
+bool UIBRIDGEImpl::PingDeviceWithPath(const std::string& device) {
+  const std::string number = DevPathValue(device, "disk_num:").value_or("");
+  std::uint32_t disk = 0;
+  const auto read = std::from_chars(number.data(), number.data() + number.size(), disk);
+  return read.ec == std::errc() && PingDevice(disk);
+}
+
+void UIBRIDGEImpl::Hurry() {
+  hurry_ = true;
+  StopSVCMonitor();
+}

@@ -1,0 +1,174 @@
+#include "outside/interfaces/overview.h"
+
+#include <cstdio>
+#include <map>
+#include <stdexcept>
+#include <vector>
+
+#include "Dev/Foun/ProductData/features.h"
+#include "mac/clock.h"
+#include "mac/machine/machine.h"
+#include "mac/registry.h"
+#include "outside/interfaces/conversation.h"
+
+using mac::Value;
+using namespace std::chrono_literals;
+
+namespace {
+
+Value Request(const std::string& command, const Value& params = {}) {
+  return Value::dictionary({{"to", "SVC"}, {"cmd", command}, {"params", params}});
+}
+
+// Asks for the answer of this name.
+Value Ask(Conversation& service, const Value& request, const std::string& answer) {
+  service.Send(request);
+  return mac::machine::FromJson(
+      service.Await([&](const Value& message) { return message["cmd"].asString() == answer; }));
+}
+
+// The service knows its user interfaces: only these get the results of features.
+class Registration {
+ public:
+  explicit Registration(Conversation& service) : service_(service) {
+    const Value answer = Ask(service_, Request("registerName", kName), "result");
+    if (answer["param"]["result"].asString() != "Ok")
+      throw std::runtime_error("the service doesn't register another user interface");
+  }
+  ~Registration() try { Ask(service_, Request("unregisterName", kName), "result"); } catch (...) {
+    // It sees that this process has ended.
+  }
+  Registration(const Registration&) = delete;
+  Registration& operator=(const Registration&) = delete;
+
+  void Subscribe(const std::string& feature) {
+    Value params = kName;
+    params.set("featMsgCallbacks", Value::array({feature}));
+    Ask(service_, Request("registerFeatCB", params), "result");
+  }
+
+ private:
+  const Value kName = Value::dictionary({{"uiMsgServerName", kClientPort}});
+  Conversation& service_;
+};
+
+void AwaitScan(Conversation& service) {
+  constexpr int kTries = 600;
+  for (int i = 0; i < kTries; ++i) {
+    const Value answer = Ask(service, Request("queryState"), "status");
+    if (answer["param"]["status"].asString() == "idle") return;
+    std::this_thread::sleep_for(200ms);
+  }
+  throw std::runtime_error("the service doesn't end its scan; its log says more");
+}
+
+// By the drives' indexes; empty without the home dashboard, which knows it.
+std::map<int64_t, Value> HealthOf(const std::vector<Value>& drives, Conversation& service,
+                                  Registration& registration) {
+  constexpr int kHealth = 7;
+  const std::string dashboard = product::FeatureId("HOME");
+  registration.Subscribe(dashboard);
+  std::map<int64_t, Value> health;
+  for (const Value& drive : drives) {
+    const Value command =
+        Value::dictionary({{"HOME_CMD_TYPE", kHealth}, {"DISK_INDEX", drive["index"]}});
+    service.Send(Request(
+        "featCMD", Value::dictionary({{"GUID", dashboard}, {"msg", mac::machine::Json(command)}})));
+    service.Await([&](const Value& message) {
+      if (message["cmd"].asString() != "featCMD_Result") return false;
+      const Value result = mac::machine::FromJson(message["param"]["msg"].asString());
+      if (result["DISK_INDEX"] != drive["index"]) return false;
+      health[drive["index"].asInt()] = result;
+      return true;
+    });
+  }
+  return health;
+}
+
+void ShowIdentity(const Value& drive) {
+  const std::string disk = "disk" + std::to_string(drive["phyNumber"].asInt());
+  const Value size = mac::IORegistryEntryCreateCFProperty(
+      mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(disk)), "Size");
+  constexpr double kGigabyte = 1e9;
+  std::printf("%s (%s%s)\n  serial %s, firmware %s, %.1f GB", drive["mn"].asString().c_str(),
+              disk.c_str(), drive["isOsDisk"].asBool() ? ", the system's" : "",
+              drive["sn"].asString().c_str(), drive["fr"].asString().c_str(),
+              static_cast<double>(size.asUInt()) / kGigabyte);
+}
+
+void ShowHealth(const Value& health) {
+  constexpr const char* kStates[] = {"not evaluated", "critical", "fair", "good"};
+  constexpr int64_t kUnknown = 0xFFFF;
+  const uint64_t state = health["HEALTH"].asUInt();
+  const Value& temperature = health["TEMPERATURE"];
+  if (temperature.exists() && temperature.asInt() != kUnknown)
+    std::printf(", %d Celsius", static_cast<int>(temperature.asInt()));
+  if (health["HEALTH"].exists() && state < std::size(kStates))
+    std::printf(", health %s", kStates[state]);
+}
+
+std::string TitleOf(const std::string& code) {
+  const product::Feature* feature = product::FindFeature(code);
+  return feature && *feature->title ? feature->title : code;
+}
+
+bool Supports(const Value& feature, const Value& drive) {
+  for (const Value& index : feature["supportedDevices"].items()) {
+    if (index == drive["index"]) return true;
+  }
+  return false;
+}
+
+void ShowFeatures(const std::vector<Value>& features, const Value& drive) {
+  std::string list;
+  for (const Value& feature : features) {
+    if (feature["feat"]["isBLOnly"].asBool() || !Supports(feature, drive)) continue;
+    list += (list.empty() ? "" : ", ") + TitleOf(feature["feat"]["name"].asString());
+  }
+  if (!list.empty()) std::printf("  features: %s\n", list.c_str());
+}
+
+void ShowUpdate(const std::string& what, const Value& from, const Value& to) {
+  if (to.asString().empty()) return;
+  std::printf("  update: %s %s to %s\n", what.c_str(), from.asString().c_str(),
+              to.asString().c_str());
+}
+
+void ShowUpdates(const std::vector<Value>& offers, const Value& drive) {
+  for (const Value& offer : offers) {
+    if (offer["diskIndex"] != drive["index"]) continue;
+    ShowUpdate("firmware", offer["cur"], offer["next"]);
+    ShowUpdate("bridge", offer["BridgeBoard"]["from"], offer["BridgeBoard"]["to"]);
+    ShowUpdate("secure area", offer["SArea"]["from"], offer["SArea"]["to"]);
+  }
+}
+
+}  // namespace
+
+void ShowOverview() {
+  Conversation service;
+  Registration registration(service);
+  AwaitScan(service);
+  const Value policy = Ask(service, Request("givePolicy"), "thisIsPolicy")["param"];
+  const Value updates = Ask(service, Request("giveUpdates"), "theseAreUpdate");
+  const std::vector<Value> drives = policy["deviceInfo"].items();
+  const std::vector<Value> features = policy["featList"].items();
+
+  std::map<int64_t, Value> health;
+  for (const Value& feature : features) {
+    if (feature["feat"]["name"].asString() == "HOME")
+      health = HealthOf(drives, service, registration);
+  }
+  for (const Value& drive : drives) {
+    ShowIdentity(drive);
+    ShowHealth(health[drive["index"].asInt()]);
+    std::printf("\n");
+    ShowFeatures(features, drive);
+    ShowUpdates(updates["fw"].items(), drive);
+  }
+  if (drives.empty()) std::printf("No drives.\n");
+
+  for (const Value& offer : updates["feat"].items())
+    ShowUpdate(TitleOf(offer["featName"].asString()), offer["cur"], offer["next"]);
+  ShowUpdate("Orvenda Talveron", updates["app"]["cur"], updates["app"]["next"]);
+}
