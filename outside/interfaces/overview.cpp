@@ -98,9 +98,11 @@ void ShowIdentity(const Value& drive) {
 
 void ShowHealth(const Value& health) {
   constexpr const char* kStates[] = {"not evaluated", "critical", "fair", "good"};
+  constexpr int64_t kUnknown = 0xFFFF;
   const uint64_t state = health["HEALTH"].asUInt();
-  if (health["TEMPERATURE"].exists())
-    std::printf(", %d Celsius", static_cast<int>(health["TEMPERATURE"].asInt()));
+  const Value& temperature = health["TEMPERATURE"];
+  if (temperature.exists() && temperature.asInt() != kUnknown)
+    std::printf(", %d Celsius", static_cast<int>(temperature.asInt()));
   if (health["HEALTH"].exists() && state < std::size(kStates))
     std::printf(", health %s", kStates[state]);
 }

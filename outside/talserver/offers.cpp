@@ -82,8 +82,8 @@ Json::Value Function(const std::string& code, const std::string& version) {
   function["FUNCNAME"] = function["ORINAME"] = code;
   function["VER"] = version;
   function["NOTICE"] = "";
-  // The product installs these unasked, but for the drive acceleration.
-  function["ONLYBL"] = code == "VARDEN";
+  // Without a plug-in. The product installs all others of this kind unasked.
+  function["ONLYBL"] = code == "VARDEN" || code == "FWUP";
   function["BALLOON"] = false;
   return function;
 }

@@ -100,7 +100,6 @@ class PlayedVersions : public IVM {
   std::string GetRequestMsg() override { return {}; }
   std::string GetDecodedR1Msg() override { return {}; }
   std::string GetDecodedR2Msg() override { return {}; }
-  std::string GetDecodedV1Msg() override { return {}; }
   void GetNetworkState(bool&, bool&, bool&, bool&) override {}
   int GetHttpStatusCode() override { return 200; }
   std::string GetDriverInfoFromT2(const std::string&) override { return {}; }

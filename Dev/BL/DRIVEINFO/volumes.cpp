@@ -1,6 +1,7 @@
 #include "Dev/BL/DRIVEINFO/volumes.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <set>
 
 #include "Dev/BL/DRIVEINFO/drive_reader.h"
@@ -55,14 +56,16 @@ unsigned PhysicalDriveOf(mac::io_object_t entry) {
 
 // The drives on which the volume at "/" lies. What the boot query answers may be another one: the
 // drive of the next start. A container that spans two drives stands below each of them.
+//
+// Nobody else is asked than who must answer: a drive without its mark may be erased.
 std::set<unsigned> SystemDrives() {
   std::set<unsigned> drives;
   mac::StatFs root;
+  unsigned whole = 0;  // of "/dev/disk1s5s1" it is disk1
   if (!mac::statfs("/", root)) return drives;
-  const auto volume = mac::DADiskCreateFromBSDName(mac::DASessionCreate(), root.f_mntfromname);
-  const std::string whole = mac::DADiskGetBSDName(mac::DADiskCopyWholeDisk(volume));
+  if (std::sscanf(root.f_mntfromname.c_str(), "/dev/disk%u", &whole) != 1) return drives;
   mac::io_iterator_t disks;
-  mac::IOServiceGetMatchingServices(mac::IOBSDNameMatching(whole), disks);
+  mac::IOServiceGetMatchingServices(mac::IOBSDNameMatching("disk" + std::to_string(whole)), disks);
   while (const mac::io_object_t disk = mac::IOIteratorNext(disks)) {
     drives.insert(PhysicalDriveOf(disk));
   }

@@ -91,7 +91,9 @@ void TlsConnection::ConnectSocket(const sockaddr_in& address, const Waiting& wai
     socklen_t length = sizeof error;
     getsockopt(socket_.number, SOL_SOCKET, SO_ERROR, &error, &length);
   }
-  if (error != 0) throw NoConnection{"connect() Error", eSSL_ERR_CONNECTION, true};
+  // A server that has broken off already was there: the handshake tells.
+  if (error != 0 && error != ECONNRESET)
+    throw NoConnection{"connect() Error", eSSL_ERR_CONNECTION, true};
 }
 
 bool TlsConnection::Write(const std::string& data, const Waiting& waiting) {

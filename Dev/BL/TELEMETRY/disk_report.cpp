@@ -3,20 +3,22 @@
 #include "Dev/BL/TELEMETRY/product_files.h"
 #include "Dev/Foun/logger.h"
 
-FITDiskInfo::FITDiskInfo(const IDIM* drives, const Storage& storage) : time_(Nanoseconds()) {
+FITDiskInfo::FITDiskInfo(const IDIM* drives, const Storage& storage) {
   if (drives != nullptr) {
-    attached_ = ReadAttachedDrives(*drives, storage, time_);
+    attached_ = ReadAttachedDrives(*drives, storage, Nanoseconds());
   } else {
     TP_LOG(L"TELEMETRY", Failure, L"Disk Manager not found");
   }
 }
 
-Json::Value FITDiskInfo::MakeAllDiskInfo() const {
-  return attached_ ? InArray(WithRememberedDrives(attached_->all)) : Json::Value();
+Json::Value FITDiskInfo::MakeAllDiskInfo() {
+  if (!attached_) return {};
+  remembered_ = RememberedDrives();
+  return InArray(WithMissing(attached_->all, remembered_));
 }
 
 void FITDiskInfo::RenewRIRAAllDiskInfoFile() const {
-  if (attached_) ForgetPortableDrivesBefore(time_, attached_->portable);
+  if (attached_) ForgetPortableDrives(remembered_, attached_->portable);
 }
 
 bool FITDiskInfo::UpdateRIRAAllDiskInfoFile() const {

@@ -16,7 +16,7 @@ class FITDiskInfo {
 
   // An array with the drives that are attached, and the portable ones that were since the last
   // report; null when there are none. Those of the SATA family come first.
-  Json::Value MakeAllDiskInfo() const;
+  Json::Value MakeAllDiskInfo();
 
   // Once that report is stored, its portable drives needn't be remembered any longer.
   void RenewRIRAAllDiskInfoFile() const;
@@ -25,6 +25,6 @@ class FITDiskInfo {
   bool UpdateRIRAAllDiskInfoFile() const;
 
  private:
-  const int64_t time_;
   std::optional<AttachedDrives> attached_;
+  DriveRecords remembered_;  // those in the report
 };

@@ -73,7 +73,7 @@ void FillEvtLog(Json::Value& events, const char* kind, time_t when) {
 }
 
 // From a line such as "reboot    ~                         Tue Mar  5 09:12". Without a year: a
-// month that is still to come was last year's.
+// day that is still to come was last year's.
 std::optional<time_t> LoginTime(const std::string& line) {
   constexpr size_t kUserAndTerminal = 11;
   if (line.size() <= kUserAndTerminal) return {};
@@ -86,7 +86,8 @@ std::optional<time_t> LoginTime(const std::string& line) {
   if (number == MONTH_MAP.end()) return {};
   const tm now = LocalTime(Nanoseconds() / 1'000'000'000);
   time.tm_mon = number->second - 1;
-  time.tm_year = now.tm_year - (time.tm_mon > now.tm_mon ? 1 : 0);
+  const bool isToCome = std::pair(time.tm_mon, time.tm_mday) > std::pair(now.tm_mon, now.tm_mday);
+  time.tm_year = now.tm_year - (isToCome ? 1 : 0);
   time.tm_isdst = -1;  // the host knows
   return std::mktime(&time);
 }

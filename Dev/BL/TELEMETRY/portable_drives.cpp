@@ -57,20 +57,20 @@ bool IsSameDrive(const Json::Value& one, const Json::Value& other) {
          one["SerialNumber"] == other["SerialNumber"];
 }
 
-void AddMissing(DriveRecords& records, DriveRecords more) {
-  for (Json::Value& record : more) {
-    const bool isThere = std::any_of(records.begin(), records.end(), [&](const Json::Value& one) {
-      return IsSameDrive(one, record);
-    });
-    if (!isThere) records.push_back(std::move(record));
-  }
-}
-
 }  // namespace
 
-DriveRecords WithRememberedDrives(DriveRecords records) {
+DriveRecords RememberedDrives() {
   const std::lock_guard lock(fileIsUsed);
-  AddMissing(records, LoadRIRAAllDiskInfoInFile());
+  return LoadRIRAAllDiskInfoInFile();
+}
+
+DriveRecords WithMissing(DriveRecords records, const DriveRecords& others) {
+  for (const Json::Value& other : others) {
+    const bool isThere = std::any_of(records.begin(), records.end(), [&](const Json::Value& one) {
+      return IsSameDrive(one, other);
+    });
+    if (!isThere) records.push_back(other);
+  }
   return records;
 }
 
@@ -83,18 +83,15 @@ Json::Value InArray(DriveRecords records) {
 
 bool RememberPortableDrives(DriveRecords attached) {
   const std::lock_guard lock(fileIsUsed);
-  AddMissing(attached, LoadRIRAAllDiskInfoInFile());
-  return SaveRIRAAllDiskInfoInFile(std::move(attached));
+  return SaveRIRAAllDiskInfoInFile(WithMissing(std::move(attached), LoadRIRAAllDiskInfoInFile()));
 }
 
-bool ForgetPortableDrivesBefore(int64_t report, DriveRecords attached) {
+bool ForgetPortableDrives(const DriveRecords& told, const DriveRecords& attached) {
   const std::lock_guard lock(fileIsUsed);
   DriveRecords seen = LoadRIRAAllDiskInfoInFile();
-  seen.erase(std::remove_if(seen.begin(), seen.end(),
-                            [&](const Json::Value& record) {
-                              return std::atoll(record["TimeStamp"].asCString()) < report;
-                            }),
-             seen.end());
-  AddMissing(seen, std::move(attached));
-  return SaveRIRAAllDiskInfoInFile(std::move(seen));
+  const auto wasTold = [&](const Json::Value& record) {
+    return std::find(told.begin(), told.end(), record) != told.end();
+  };
+  seen.erase(std::remove_if(seen.begin(), seen.end(), wasTold), seen.end());
+  return SaveRIRAAllDiskInfoInFile(WithMissing(std::move(seen), attached));
 }

@@ -5,15 +5,16 @@
 
 #include <json/json.h>
 
-#include <cstdint>
 #include <vector>
 
 // Records of drives (drive_records.h).
 using DriveRecords = std::vector<Json::Value>;
 
-// These, and the drives that the file remembers beside them. Drives are told by family and serial
+DriveRecords RememberedDrives();
+
+// These, and those of the others that aren't among them. Drives are told by family and serial
 // number.
-DriveRecords WithRememberedDrives(DriveRecords records);
+DriveRecords WithMissing(DriveRecords records, const DriveRecords& others);
 
 // One array, in which the SATA family comes first; null for no records.
 Json::Value InArray(DriveRecords records);
@@ -21,6 +22,6 @@ Json::Value InArray(DriveRecords records);
 // Remembers these as well, or anew. False: the file stays as it was.
 bool RememberPortableDrives(DriveRecords attached);
 
-// Forgets what a report has told: the drives that were seen before it began, except for those that
-// were attached then.
-bool ForgetPortableDrivesBefore(int64_t report, DriveRecords attached);
+// Forgets the records that a report has told, except for the drives that were attached then. What
+// has been remembered meanwhile stays.
+bool ForgetPortableDrives(const DriveRecords& told, const DriveRecords& attached);

@@ -39,7 +39,8 @@ class ReportCollector : public COL {
 
   // The stored SMART report; it is built when there is none. 1 read, 2 there is none.
   int GetSMARTInfoFromFile(std::string& report);
-  bool DeleteSMARTFile();  // false: there was none
+  // Once this report has been sent. One that has taken its place meanwhile stays.
+  void DeleteSMARTFile(const std::string& sent);
 
   // When a SMART report was last sent; 0 never.
   long long GetLastSMARTTime() const;
@@ -74,7 +75,7 @@ class ReportCollector : public COL {
   bool AwaitPermission() const;
 
   bool StoreReport();
-  std::string MakeSMARTData(const ISIM* host, const FITDiskInfo& drives);
+  std::string MakeSMARTData(const ISIM* host, FITDiskInfo& drives);
   static int ReadBannerClickCount();
 
   // What `ask` is told by the drives' logs; nothing before the collector knows any drives.

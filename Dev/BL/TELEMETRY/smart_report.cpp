@@ -50,7 +50,7 @@ bool ReportCollector::StoreReport() {
   if (!AwaitPermission()) return false;
 
   const Lent lent = GetLent();
-  const FITDiskInfo drives(lent.Drives(), lent.storage);
+  FITDiskInfo drives(lent.Drives(), lent.storage);
   const std::string report = MakeSMARTData(lent.Host(), drives);
   if (report.empty() || !ReplaceFile(ProductFile(PROGRAM_DATA_SMART_FILE_NAME), report))
     return false;
@@ -66,7 +66,7 @@ bool ReportCollector::AwaitPermission() const {
   return false;
 }
 
-std::string ReportCollector::MakeSMARTData(const ISIM* host, const FITDiskInfo& drives) {
+std::string ReportCollector::MakeSMARTData(const ISIM* host, FITDiskInfo& drives) {
   return AtBoundary(kModule, __func__, std::string(), [&] {
     Json::Value report;
     report["application"] = TALVERON_NAME;
@@ -94,11 +94,13 @@ int ReportCollector::GetSMARTInfoFromFile(std::string& report) {
   return 1;
 }
 
-bool ReportCollector::DeleteSMARTFile() {
+void ReportCollector::DeleteSMARTFile(const std::string& sent) {
+  const fs::path file = ProductFile(PROGRAM_DATA_SMART_FILE_NAME);
+  const std::lock_guard lock(reportLock_);
+  if (ReadWholeFile(file) != sent) return;
   std::error_code failed;
-  const bool removed = fs::remove(ProductFile(PROGRAM_DATA_SMART_FILE_NAME), failed);
+  fs::remove(file, failed);
   if (failed) TP_LOG(kModule, Failure, L"Unexpected std exception, what: " << failed.message());
-  return removed;
 }
 
 long long ReportCollector::GetLastSMARTTime() const {

@@ -87,7 +87,7 @@ void TelemetryEngine::SendSmartReport(long long time) {
     if (!Send(AddTimeStamp(report, time), REPO::kSmart)) return;
     collector_.UpdateLastSMARTTime(time);
   }
-  collector_.DeleteSMARTFile();
+  collector_.DeleteSMARTFile(report);
 }
 
 std::string TelemetryEngine::AddTimeStamp(const std::string& json, long long time) {
@@ -182,7 +182,8 @@ bool TelemetryEngine::Send(const std::string& report, REPO::FIT_REPORT_TYPE type
   if (type == REPO::kSmart || type == REPO::kTelemetry) {
     TP_LOG(kModule, Caught, L"exception");
   } else {
-    TP_LOG(kModule, Failure, L"Fail to send report");
+    TP_LOG(kModule, Failure,
+           (type == REPO::kFeedback ? L"Failed to send report" : L"Fail to send report"));
   }
   return false;
 }

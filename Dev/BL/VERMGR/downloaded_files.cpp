@@ -1,5 +1,6 @@
 #include "Dev/BL/VERMGR/downloaded_files.h"
 
+#include "Dev/BL/BFWPM/package_files.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/encoding.h"
 #include "Dev/Foun/host.h"
@@ -19,7 +20,7 @@ fs::path UserDataFolder() {
 
 std::string ArchiveName(const std::wstring& url) {
   const std::string name = tp_strutils::WideToUTF8(url.substr(url.rfind(L'/') + 1));
-  return name == "." || name == ".." ? "" : name;
+  return IsFileName(name) ? name : "";
 }
 
 bool HasDigest(const fs::path& file, const std::vector<unsigned char>& digest) {

@@ -1,6 +1,7 @@
 // Downloads of modules, firmware and images for portable drives. Each is checked before anything
 // else is done with it, and one that fails leaves nothing behind.
 
+#include "Dev/BL/BFWPM/package_files.h"
 #include "Dev/BL/VERMGR/downloaded_files.h"
 #include "Dev/BL/VERMGR/file_replacement.h"
 #include "Dev/BL/VERMGR/function_manager.h"
@@ -9,7 +10,6 @@
 #include "Dev/CPL/system.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/host.h"
-#include "mac/process.h"
 
 namespace fs = ghc::filesystem;
 using OSAL::SystemUtilsImplMac;
@@ -79,11 +79,8 @@ bool FunctionManager::DownloadUntilStopped(const char* function, const std::wstr
 
 eFM_Err FunctionManager::ProcessUnzip(const fs::path& archive, const fs::path& folder,
                                       uint64_t seconds) const {
-  CPLProcessInfo unzip;
-  unzip.program = SystemUtilsImplMac::GetUnzipExePath();
-  unzip.argumentList = {L"-o", L"-x", UTF8ToWide(archive), L"-d", UTF8ToWide(folder)};
-  unzip.waitSeconds = seconds;
-  if (!fs::exists(mac::HostPath(tp_strutils::WideToUTF8(unzip.program)))) {
+  CPLProcessInfo unzip = UnzipProcess(UTF8ToWide(archive), UTF8ToWide(folder), seconds);
+  if (unzip.program.empty()) {
     TP_LOG(L"VERMGR", Failure, L"UNZIP Target path not exists");
     return NO_UNZIP_PROGRAM;
   }

@@ -2,7 +2,6 @@
 
 #include "Dev/BL/VERMGR/genuine_drives.h"
 #include "Dev/Foun/boundary.h"
-#include "Dev/Foun/wipe.h"
 
 namespace {
 
@@ -11,8 +10,6 @@ constexpr wchar_t kModule[] = L"VERMGR";
 }  // namespace
 
 VersionManager::VersionManager(Loaded<ICOM> server) : exchange_(std::move(server)) {}
-
-VersionManager::~VersionManager() { Wipe(decodedV1_); }
 
 void VersionManager::Release() { delete this; }
 
@@ -172,4 +169,3 @@ std::string VersionManager::GetEncodedResponseMsg() { return Copy(encodedRespons
 std::string VersionManager::GetRequestMsg() { return Copy(request_); }
 std::string VersionManager::GetDecodedR1Msg() { return Copy(decodedR1_); }
 std::string VersionManager::GetDecodedR2Msg() { return Copy(decodedR2_); }
-std::string VersionManager::GetDecodedV1Msg() { return Copy(decodedV1_); }

@@ -116,7 +116,6 @@ class VersionManager : public IVM {
   std::string GetRequestMsg() override;
   std::string GetDecodedR1Msg() override;
   std::string GetDecodedR2Msg() override;
-  std::string GetDecodedV1Msg() override;
   void GetNetworkState(bool& networkConnErr, bool& proxyOrOtherErr, bool& certAuthErr,
                        bool& svrComErr) override;
   int GetHttpStatusCode() override;
@@ -131,7 +130,7 @@ class VersionManager : public IVM {
   bool RequestAndResponse(std::string& request, char** answer) override;
 
  private:
-  ~VersionManager() override;
+  ~VersionManager() override = default;
 
   // Keeps the message's text as that of the last request.
   template <class Message>
@@ -160,7 +159,7 @@ class VersionManager : public IVM {
   R1 r1_;
   std::list<R2> secondAnswers_{R2()};  // the last one holds
   std::string request_, encodedRequest_, encodedResponse_;
-  std::string decodedR1_, decodedR2_, decodedV1_;
+  std::string decodedR1_, decodedR2_;
   eNETWORK_State networkState_ = eNET_NONE;  // of the last second exchange that failed
   int httpStatus_ = 200;                     // of the last second exchange
 

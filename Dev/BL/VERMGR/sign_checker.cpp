@@ -35,12 +35,11 @@ bool MayRun(const fs::path& folder) {
   const fs::path top = fs::canonical(folder);
   const SignCheckerImplMac checker;
   for (auto entry = fs::recursive_directory_iterator(top); entry != end(entry); ++entry) {
-    if (entry->is_symlink()) {  // its target is looked at where it lies
-      if (!LeadsInto(top, entry->path())) return false;
-    } else if (IsCode(*entry, entry.depth() == 0)) {
-      if (!checker.VerifyExecutable(tp_strutils::UTF8ToWide(entry->path()))) return false;
-      entry.disable_recursion_pending();
-    }
+    if (entry->is_symlink() && !LeadsInto(top, entry->path())) return false;
+    // A link's name may make code of a file that doesn't look like it where it lies.
+    if (!IsCode(*entry, entry.depth() == 0)) continue;
+    if (!checker.VerifyExecutable(tp_strutils::UTF8ToWide(entry->path()))) return false;
+    entry.disable_recursion_pending();
   }
   return true;
 }

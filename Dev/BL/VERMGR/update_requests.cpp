@@ -34,12 +34,7 @@ std::string VersionManager::AskForUpdate(const U1_UpdateReqData& request) {
   const std::string text = Write(message);
   for (int i = 0; i < kTries; ++i) {
     Exchange::Outcome outcome = Ask(text);
-    if (outcome.done && outcome.answer) {
-      std::lock_guard lock(mutex_);
-      Wipe(decodedV1_);
-      decodedV1_ = *outcome.answer;
-      return *std::move(outcome.answer);
-    }
+    if (outcome.done && outcome.answer) return *std::move(outcome.answer);
     mac::Sleep(kPause);
   }
   return {};

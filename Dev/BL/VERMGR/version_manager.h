@@ -179,13 +179,12 @@ class IVM {
 
   virtual std::string GetServerAddressFromFile() = 0;  // the address in use
 
-  // The texts of the last exchanges.
+  // The texts of the last exchanges. That of an update request's answer isn't kept: it holds a key.
   virtual std::string GetEncodedRequestMsg() = 0;
   virtual std::string GetEncodedResponseMsg() = 0;
   virtual std::string GetRequestMsg() = 0;
   virtual std::string GetDecodedR1Msg() = 0;
   virtual std::string GetDecodedR2Msg() = 0;
-  virtual std::string GetDecodedV1Msg() = 0;
 
   // How the last second exchange went: all false, and 200, before there was one.
   virtual void GetNetworkState(bool& networkConnErr, bool& proxyOrOtherErr, bool& certAuthErr,

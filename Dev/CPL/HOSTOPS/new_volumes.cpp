@@ -112,7 +112,7 @@ bool _CreateExfatVolWithAlocSize(const ChangedDisk& disk, const NewVolumes& volu
   NewVolumes sized;
   std::copy_if(volumes.begin(), volumes.end(), std::back_inserter(sized),
                [](const auto& volume) { return !UnitSizeOf(volume).empty(); });
-  if (sized.empty()) return true;
+  if (sized.empty()) return disk.IsThere();
   mac::AuthorizationRef rights;
   const Answer answer = AskAdministrator(kSetChosenAllocationSize, rights);
   if (answer != Answer::Granted) return answer == Answer::Refused;

@@ -4,7 +4,7 @@
 // made under a temporary name, found again by that name in the disk's volume list, and finished:
 // renamed, then converted to APFS or made anew with the chosen allocation unit size. Nothing is
 // undone when a step fails. Every function waits for the programs that it starts, and changes
-// nothing more once the disk has left.
+// nothing more once the disk has left; the operation then fails.
 
 #pragma once
 

@@ -30,6 +30,7 @@ TEST(SystemDrive, IsTheOneInUse) {
   }
 
   Fault({"program", "diskutil"}, {"status=1", "times=always"});
+  Fault({"da.session"}, {"times=always"});
   drives->UpdateDiskInfo();
   EXPECT_THAT(drives.Common("system")->GetVolumeInfoList(), IsEmpty());
   EXPECT_THAT(SystemDrives(drives), ElementsAre("disk0"));

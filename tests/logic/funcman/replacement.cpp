@@ -192,6 +192,8 @@ TEST_F(Replacing, WhatIsCheckedBeforeItMayRun) {
   EXPECT_FALSE(passes("Resources/link", false, "../.."));
   EXPECT_FALSE(passes("Resources/link", false, "../../nothing"));
   EXPECT_FALSE(passes("link", false, "/etc/hosts"));
+  EXPECT_FALSE(passes("Resources/libx.dylib", false, "picture"));
+  EXPECT_FALSE(passes("Resources/x.app", false, "more"));
 }
 
 }  // namespace

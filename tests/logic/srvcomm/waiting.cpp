@@ -49,6 +49,24 @@ TEST(Connect, GivesUpAtOnceWithoutAServer) {
   EXPECT_EQ(failures("Failed to get ip address by host name"), 1);
 }
 
+// However soon it does: the connection may stand for no longer than it takes to notice.
+TEST(Connect, AServerThatBreaksOffWasThere) {
+  const OwnMaker maker;
+  const Listener listener;
+  LeadTo(listener.port);
+  constexpr int kTimes = 20;
+  std::thread server([&] {
+    for (int i = 0; i < kTimes && listener.Await(10s); ++i) {
+      const auto client = listener.Accept();
+      const sockaddr nobody{AF_UNSPEC, {}};
+      connect(client.Number(), &nobody, sizeof nobody);  // the socket's way to break off
+    }
+  });
+  for (int i = 0; i < kTimes; ++i)
+    EXPECT_EQ(TlsClient(Impatient(), nullptr).Connect(kHost, 443), eSSL_ERR_CERTIFICATE);
+  server.join();
+}
+
 TEST(Recv, EndsWhateverTheServerDoes) {
   const OwnMaker maker;
   const struct {

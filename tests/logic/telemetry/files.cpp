@@ -90,6 +90,24 @@ TEST_F(Files, RememberedDrivesOutliveOddOnes) {
   }
 }
 
+// Also when it was seen by a clock that was wrong.
+TEST_F(Files, ADriveThatHasGoneIsToldOfOnce) {
+  collector_.SetFeatureCallbacks([] { return 1; }, [](bool) { return 1; });
+  Write("FITPSSD", R"([{"SerialNumber":"GONE","TimeStamp":"9000000000000000000"}])");
+  EXPECT_EQ(collector_.UpdateSMARTInfoFromFile(), 1);
+  EXPECT_THAT(Read("smartData"), testing::HasSubstr("GONE"));
+  EXPECT_EQ(Read("FITPSSD"), "[]");
+}
+
+TEST_F(Files, AReportThatCameMeanwhileStays) {
+  std::string sent;
+  Write("smartData", "old");
+  EXPECT_EQ(collector_.GetSMARTInfoFromFile(sent), 1);
+  Write("smartData", "new");
+  collector_.DeleteSMARTFile(sent);
+  EXPECT_EQ(Read("smartData"), "new");
+}
+
 TEST_F(Files, FeedbackTellsWhatTheUserWrote) {
   const Json::Value report =
       *ParseJson(ReportCollector::MakeUserFeedback({"S1", "S2"}, "Fine.", 3));

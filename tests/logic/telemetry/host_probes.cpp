@@ -25,10 +25,11 @@ TEST_F(HostProbes, PowerOffEventsAreThoseSinceTheLastTime) {
   control::AdvanceClock(1h);
   OSAL::SystemUtilsImplMac::MarkLastUpTime();
   control::AdvanceClock(1h);
-  // The login records have no year. The first two are older than the last collection, and so is one
-  // of December.
+  // The login records have no year. The first three are older than the last collection: two of them
+  // are last year's.
   Fault({"program", "last", "reboot"},
         {"output=reboot    ~                         Mon Dec 30 09:12\n"
+         "reboot    ~                         Sun Jul  2 09:12\n"
          "reboot    ~                         Mon Jul  1 07:59\n"
          "reboot    ~                         Mon Jul  1 08:01\n"
          "reboot    ~                         Mon Foo  1 08:02\n"

@@ -191,13 +191,20 @@ TEST(NewVolumes, ThatStayAwayAreNoFullSuccess) {
                                                  "apfs.Here. 1024"));
 }
 
-TEST(NewVolumes, OfApfsThatStayAwayAreAFailure) {
+// These wait for a minute, which takes its time even on a fast clock.
+TEST(NewVolumes, FormattedAsApfsMustAppear) {
   QuickMachine machine;
   Macctl("fault volume.mount disk3s1 times=always");
   bool sizesSet = false;
   EXPECT_FALSE(DiskObject()->FormatPartition(kDisk, L"ExFAT", 0, "disk2s1", L"Away", L"APFS", L"",
                                              sizesSet));
   EXPECT_EQ(LayoutOf("usb-sata"), "apfs{Away (not mounted)} 8190");
+}
+
+TEST(NewVolumes, CreatedAsApfsMustAppear) {
+  QuickMachine machine;
+  Macctl("fault volume.mount disk3s1 times=always");
+  bool sizesSet = false;
   EXPECT_FALSE(DiskObject()->CreatePartitions(
       kDisk, L"MBR",
       {{L"Away", L"APFS", 1024 * kMiB, L""}, {L"Here", L"ExFAT", 1024 * kMiB, L"64"}}, sizesSet));
