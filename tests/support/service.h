@@ -18,6 +18,16 @@ inline Owned<ISILManager> ReadyManager() {
   return manager;
 }
 
+// In the list.
+inline unsigned PlaceOf(const ISILDevIndexList& list, const std::string& drive) {
+  const std::string disk = DiskOf(drive);
+  const ISILDevIndex* index = nullptr;
+  for (unsigned i = 0; list.GetDevIndex(&index, i) == ZOR_OK; ++i) {
+    if ("disk" + std::to_string(index->PhyDrvNo()) == disk) return i;
+  }
+  throw std::runtime_error("not found: " + drive);
+}
+
 class Service {
  public:
   explicit Service(const std::vector<std::string>& drives) : machine_(std::in_place, drives) {
@@ -34,14 +44,7 @@ class Service {
   ISILManager& Manager() const { return *manager_; }
   ISILDevIndexList& List() const { return *list_; }  // of the last scan
 
-  unsigned PlaceOf(const std::string& drive) const {  // in the list
-    const std::string disk = DiskOf(drive);
-    const ISILDevIndex* index = nullptr;
-    for (unsigned i = 0; list_->GetDevIndex(&index, i) == ZOR_OK; ++i) {
-      if ("disk" + std::to_string(index->PhyDrvNo()) == disk) return i;
-    }
-    throw std::runtime_error("not found: " + drive);
-  }
+  unsigned PlaceOf(const std::string& drive) const { return ::PlaceOf(*list_, drive); }
   const ISILDevIndex& Index(const std::string& drive) const {
     const ISILDevIndex* index = nullptr;
     list_->GetDevIndex(&index, PlaceOf(drive));

@@ -136,10 +136,12 @@ int RIRAMgr::FP_Remove(unsigned char disk, uint8_t slot) {
   return index ? FP_Remove(index, slot) : eResult_NoDisk;
 }
 
+// A drive that counted as one without a reader would have none to remove, and keep them all.
 int RIRAMgr::FP_Remove(const ISILDevIndex* index, uint8_t slot) {
+  constexpr bool kReaderUnlessKnown = true;
   const char* name = __func__;
   return Run(
-      {name, kUnlocked}, index,
+      {name, kUnlocked, "Failed Init", kReaderUnlessKnown}, index,
       {{eResult_RemoveFingerprintFailed, "Failed to remove the fingerprint", [&](Drive& drive) {
           return slot == kAllFingerprints ? RemoveAll(name, drive) : RemoveOne(name, drive, slot);
         }}});

@@ -60,10 +60,10 @@ bool IsReadable(const Value& entry) {
          entry["POC"].isUInt();
 }
 
-// Takes the entries for which `isSettled` holds out of the list. The last one takes the file with
-// it, since an empty list refuses new ones.
+// Takes the entries for which `isSettled` holds out of the list, and returns the others. The last
+// one takes the file with it, since an empty list refuses new ones.
 template <class Settled>
-void Settle(const Value& list, const char* function, Settled isSettled) {
+Value Settle(const Value& list, const char* function, Settled isSettled) {
   Value left = Json::arrayValue;
   for (const Value& entry : list)
     if (!isSettled(entry)) left.append(entry);
@@ -71,6 +71,7 @@ void Settle(const Value& list, const char* function, Settled isSettled) {
     Remove(FirmwareFile(), function);
   else if (left.size() < list.size())
     Write(FirmwareFile(), left, function);
+  return left;
 }
 
 // The list without what can't be read, which would stand in the way for good.
@@ -80,8 +81,7 @@ Value ReadableEntries(const char* function) {
   if (!fs::exists(FirmwareFile(), failed)) return {};
   const std::optional<Value> list = Read(FirmwareFile(), function);
   if (!list || !list->isArray()) return {};
-  Settle(*list, function, [](const Value& entry) { return !IsReadable(entry); });
-  return *list;
+  return Settle(*list, function, [](const Value& entry) { return !IsReadable(entry); });
 }
 
 void TakeOut(const Value& settled, const char* function) {
@@ -121,7 +121,7 @@ void FirmwareResults::Check(const std::string& serialNumber, const std::string& 
   using tp_strutils::UTF8ToWide;
   if (serverIsAway_) return;
   for (const Value& entry : ReadableEntries(kFunction)) {
-    if (!IsReadable(entry) || entry["SN"].asString() != serialNumber) continue;
+    if (entry["SN"].asString() != serialNumber) continue;
     if (entry["POC"].asUInt() >= powerOnCount) continue;  // the new firmware doesn't run yet
     const std::string target = entry["TARGETVER"].asString();
     const int detail = firmwareRevision == target ? 0 : kOtherRevision;

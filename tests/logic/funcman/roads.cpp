@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "Dev/BL/VERMGR/downloaded_files.h"
 #include "mac/bundle.h"
 #include "tests/logic/funcman/product.h"
 #include "tests/support/machine.h"
@@ -18,6 +19,8 @@ class Roads : public Product {
     versions.GetBasicSpecific(common);
     return common.feats.at(0).updateAvail;
   }
+  // Where the module "PB" waits.
+  const fs::path staged_ = libraries_ / (std::string("PB") + kStagingMark);
 };
 
 TEST_F(Roads, ModuleIsInstalledAndNoLongerOffered) {
@@ -30,6 +33,7 @@ TEST_F(Roads, ModuleIsInstalledAndNoLongerOffered) {
 
   const size_t before = TreeOf(libraries_).size();
   const Offer offer = Package("PB", {{"version", "99.0.0"}});
+  Write(staged_ / "data.txt", "left by an earlier download");
   ASSERT_EQ(versions->DownloadFeatureFromServer(offer.url.c_str(), offer.digest.c_str()), 1);
   ASSERT_EQ(versions->ChangeFeatureFile(true, false), 1);
   EXPECT_EQ(mac::CodeVersion(libraries_ / "libPBF.dylib"), "99.0.0");
@@ -68,6 +72,19 @@ TEST_F(Roads, BadModulesAreRefused) {
   EXPECT_EQ(code(Package("PB.zip", nested)), 9);
   fs::create_directories(empty / "Resources/bin/file");
   EXPECT_EQ(code(Package("PB.zip", empty)), 15);
+  EXPECT_EQ(TreeOf(libraries_), before);
+}
+
+TEST_F(Roads, ModuleIsCheckedAgainWhenItIsInstalled) {
+  server_.answer = [](const std::string&) { return kModuleOffer; };
+  const Owned<IVM> versions = Versions();
+  versions->SendT2AndParseData();
+  const auto before = TreeOf(libraries_);
+  const Offer offer = Package("PB", {{"version", "99.0.0"}});
+  ASSERT_EQ(versions->DownloadFeatureFromServer(offer.url.c_str(), offer.digest.c_str()), 1);
+  Write(staged_ / "libother.dylib", "mac-code-version=99.0.0;");
+  EXPECT_EQ(versions->ChangeFeatureFile(true, false), 2);
+  EXPECT_EQ(versions->GetDetailErrorCode(), 9);
   EXPECT_EQ(TreeOf(libraries_), before);
 }
 
@@ -142,6 +159,8 @@ TEST_F(Roads, FirmwareComesWithItsFlasher) {
   const PackageOptions options = {{"model", "Orvenda SSD 901"}, {"flasher", "recordflash"}};
   const fs::path package = download(Package("FWUP", options));
   EXPECT_TRUE(fs::is_regular_file(package));
+  Write(package.parent_path() / "libold.dylib", "left by an earlier download");
+  EXPECT_EQ(download(Package("FWUP", options)), package);
   EXPECT_FALSE(fs::is_symlink(libraries_ / "librecordflash.dylib")) << "is the old one";
 
   const auto before = TreeOf(libraries_);

@@ -73,13 +73,19 @@ TEST_F(Fingers, AnEnrolmentEndsWhenTheDriveOrTheOwnerGivesUp) {
   EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
 }
 
-// They open the drive without it, and would do so under its next password, too.
-TEST_F(Fingers, GoWithThePasswordThoughTheDriveHidesWhatItIs) {
-  Enrol(1);
-  Macctl("fault drive.scsi " + kDrive + " key=5 asc=0x24 match=E6");
-  EXPECT_EQ(owner_->RemovePassword(owner_.disk, kPassword), 1);
-  EXPECT_EQ(Macctl("show faults").size(), 0u);
-  EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
+// Alone, and with the password: they open the drive without it, and would do so under its next one.
+TEST_F(Fingers, GoThoughTheDriveHidesWhatItIs) {
+  const std::function<int()> removals[] = {
+      [&] { return owner_->FP_Remove(owner_.disk, 1); },
+      [&] { return owner_->RemovePassword(owner_.disk, kPassword); },
+  };
+  for (const auto& remove : removals) {
+    Enrol(1);
+    Macctl("fault drive.scsi " + kDrive + " key=5 asc=0x24 match=E6");
+    EXPECT_EQ(remove(), 1);
+    EXPECT_EQ(Macctl("show faults").size(), 0u);
+    EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
+  }
 }
 
 // Pulled at one command after the other, until the operation gets by without the last one.

@@ -153,4 +153,18 @@ TEST_F(Stored, TheAccelerationIsReportedOnceItHasEnded) {
   }
 }
 
+TEST_F(Stored, AnUpdateThatBeginsDuringAReportIsNotLost) {
+  versions_->CreateFWUpdateT3File("S1", "F2", 1);
+  versions_->CreateVARDENT3File("S1", "T1", 1);
+  server_.answer = [&](const std::string&) {
+    versions_->CreateFWUpdateT3File("S2", "F2", 1);
+    versions_->CreateVARDENT3File("S2", "T2", 0);
+    return "{}";
+  };
+  versions_->CheckVARDENT3File("", "", 2);
+  EXPECT_EQ(Parsed(*ReadWholeFile(acceleration_))["SN"], "S2");
+  versions_->CheckFWUpdateT3File("S1", "F2", 2);
+  EXPECT_EQ(Parsed(*ReadWholeFile(firmware_)).size(), 2u);
+}
+
 }  // namespace

@@ -1,6 +1,8 @@
 // What the owner of a portable drive asks for. The portable-drive manager does it; here its answer
 // is brought into the form of the user interface.
 
+#include <algorithm>
+
 #include "Dev/App/RIRA/PORTFEAT/port_feat.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/encoding.h"
@@ -8,13 +10,14 @@
 
 namespace {
 
-// `out` is empty, so that growing leaves nothing behind.
+// `out` is empty, and gets its room at once: growing would leave copies behind.
 void DecodeAndDecrypt(std::string& out, const std::string& in) {
   std::vector<unsigned char> bytes;
   tp_encoder::Base64Decode(bytes, in);
   bytes = tp_cipher::Decryption(std::move(bytes));
   const WipeAtEnd wiped(bytes);
-  out.assign(bytes.begin(), bytes.end());
+  out.resize(bytes.size());
+  std::copy(bytes.begin(), bytes.end(), out.begin());
 }
 
 // In the clear for as long as it is needed. What doesn't decode becomes some other text, which the
@@ -146,7 +149,7 @@ int PORTFEAT::ProcessCmdImp_Lock(Request& request) {
         const Password password(drive.encodedPwd);
         const int result = AtDrive(drive, [&](auto at) { return manager_->Lock(at, password); });
         if (result == IPSSD::eResult_Done) locked_.Await(SerialNumberOf(drive));
-        // It stays, and the next drive that comes is another one.
+        // It won't come back by itself: the next drive that comes is another one.
         if (result == IPSSD::eResult_RelinkFailed) {
           manager_->SetBlockRelinkEvent(IPSSD::eRelinkEvent_None);
         }

@@ -45,7 +45,7 @@ class PORTFEAT : public FeatCommonBaseObj {
 
   int ProcessCmdImp(const char* json);
   int ProcessCmdImp_Release(RIRAPresMsg&) { return kAnswered; }  // with the last answer again
-  int ProcessCmdImp_Update(RIRAPresMsg&) { return kRefused; }    // other features do that
+  int ProcessCmdImp_Update(RIRAPresMsg&) { return kRefused; }    // not done here
 
   // drive_commands.cpp
   int ProcessCmdImp_GetState(RIRAPresMsg& request);

@@ -1,0 +1,211 @@
+// The owner of a portable drive plugs it in, and is asked for its password.
+
+#include <set>
+
+#include "Dev/Foun/device_path.h"
+#include "Dev/Foun/encoding.h"
+#include "product.h"
+#include "tests/support/portable_drive.h"
+
+namespace {
+
+constexpr char kPassword[] = "secret";
+
+std::string Encoded(const std::string& password) {
+  std::string text;
+  tp_encoder::Base64Encode(text, tp_cipher::Encryption({password.begin(), password.end()}));
+  return text;
+}
+
+Json::Value At(const std::string& path, const std::string& password) {
+  Json::Value members;
+  members["devPath"] = path;
+  members["d"] = Encoded(password);
+  return members;
+}
+
+// That the feature starts it.
+std::optional<mac::Value> AwaitApplication() {
+  const auto isStart = [](const mac::Value& record) { return record["arguments"].exists(); };
+  return control::AwaitRecord("app", isStart, 10min);
+}
+
+class OwnersDrive : public testing::TestWithParam<std::string> {};
+
+TEST_P(OwnersDrive, OpensForItsOwner) {
+  const std::string drive = GetParam();
+  Product product(Product::kAlone, {drive});
+  for (const bool running : {false, true}) {
+    SCOPED_TRACE(running ? "beside the application" : "without the application");
+    Macctl("detach " + drive);
+    if (running) product.Says(12);
+    Macctl("attach " + drive + " mode=4 password=" + kPassword);
+    std::string path;
+    if (running) {
+      path = product.Says(14)["dev"]["path"].asString();
+    } else {
+      const auto start = AwaitApplication();
+      ASSERT_TRUE(start);
+      const std::string argument = (*start)["arguments"][0].asString();
+      path = argument.substr(argument.find(';') + 1);
+      path.erase(path.rfind(';'));
+    }
+    EXPECT_EQ(product.Tell(At(path, "wrong"), 5)["DETAIL"], 7);
+    product.Send("refresh");  // beside it
+    EXPECT_EQ(product.Tell(At(path, kPassword), 5)["ERROR"], 1);
+    while (VolumesOf(drive).empty()) std::this_thread::sleep_for(10ms);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Of, OwnersDrive, testing::Values("usb-sata", "usb-nvme", "thunderbolt"),
+                         DriveName);
+
+// The application that asks for a password may stay open for days, and nothing waits for it.
+TEST(LockedDrive, KeepsNobodyWaiting) {
+  Product product(Product::kAlone, {"sata"});
+  Macctl("attach usb-nvme mode=4");
+  ASSERT_TRUE(AwaitApplication());
+
+  product.Rescan();
+  for (const std::string drive : {"usb-sata", "sd-card", "flash"}) {
+    Macctl("attach " + drive);
+    EXPECT_EQ(product.Says(25)["dev"]["sn"].asString().empty(), false) << drive;
+  }
+  EXPECT_TRUE(product.Ends());
+  EXPECT_TRUE(mac::FindProgram("OrvendaTalveron"));
+}
+
+// Follows an enrolment to its end.
+bool Enrols(Product& product, const Json::Value& drive) {
+  for (;;) {
+    const int state = product.Tell(drive, 8)["fpState"].asInt();
+    if (state != 1 && state != 2) return state == 3;
+  }
+}
+Json::Value StateOf(Product& product, const Json::Value& drive) {
+  return product.Tell(drive, 2)["Result"];
+}
+
+// Whether another password has taken the place of this one.
+bool IsRefused(Product& product, const Json::Value& drive) {
+  const bool locked = StateOf(product, drive)["Mode"] == 4;
+  return product.Tell(drive, locked ? 5 : 24)["DETAIL"] == 7;
+}
+// The last order to the reader was to remove one. The list of fingers may show it a while longer.
+bool HasLostFinger(Product&, const Json::Value&) {
+  std::string last;
+  for (const std::string& block : SentTo("usb-nvme-finger")) {
+    if (block.rfind("B5F0", 0) == 0) last = block.substr(0, 8);
+  }
+  return last == "B5F00002";
+}
+
+struct Operation {
+  const char* name;
+  int command;
+  const char* mode;  // of the drive before
+  bool (*isDone)(Product&, const Json::Value& drive);
+};
+const Operation kOperations[] = {
+    {"set", 4, "mode=2", [](auto&... at) { return StateOf(at...)["Mode"].asInt() > 2; }},
+    {"change", 15, "mode=3", IsRefused},
+    {"remove", 6, "mode=3", [](auto&... at) { return StateOf(at...)["Mode"] == 2; }},
+    {"lock", 26, "mode=3", [](auto&... at) { return StateOf(at...)["Mode"] == 4; }},
+    {"rename", 17, "mode=3", [](auto&... at) { return StateOf(at...)["MasterUserName"] == "Ada"; }},
+    {"enrol", 7, "mode=3", Enrols},
+    {"remove finger", 10, "mode=3", HasLostFinger},
+};
+
+// A drive refuses a command, or leaves there. What is said to be done is done all the same, and the
+// next request is served. EVERY=1 tries each command in turn, which takes minutes.
+class Trouble : public testing::TestWithParam<std::string> {
+ protected:
+  Trouble() {
+    drive["useIndex"] = true;
+    drive["d"] = Encoded(kPassword);
+    drive["e"] = Encoded("another");
+    drive["name"] = "Ada";
+    drive["fpIndex"] = 0;
+    Find();
+  }
+
+  // The drive has a new number, if it was away.
+  void Find() {
+    product.Rescan();
+    drive["diskIndex"] = 0;
+    if (product.Tell(drive, 2)["ERROR"] != 1) drive["diskIndex"] = 1;
+  }
+
+  // False: the operation was over before.
+  bool StrikesAt(int command, const Operation& operation) {
+    Macctl("drive " + kDrive + " " + operation.mode + " name= password=" + kPassword);
+    if (operation.command == 10) {
+      product.Tell(drive, 7);
+      EXPECT_TRUE(Enrols(product, drive));
+    }
+    Macctl("fault " + GetParam() + " " + kDrive +
+           " key=5 asc=0x24 skip=" + std::to_string(command));
+    const Json::Value answer = product.Tell(drive, operation.command);
+    const bool struck = Macctl("show faults").size() == 0;
+    Macctl("fault off");
+    if (operation.command == 26) mac::Sleep(2s);  // it comes back by itself
+    const bool left = DiskOf(kDrive).empty();
+    if (left) Macctl("attach " + kDrive);
+    if (left || operation.command == 26) Find();
+    EXPECT_EQ(product.Tell(drive, 2)["ERROR"], 1);
+    EXPECT_TRUE(answer["ERROR"] == 4 || operation.isDone(product, drive)) << answer;
+    return struck;
+  }
+
+  static inline const std::string kDrive = "usb-nvme-finger";
+  Product product{Product::kBesideTheApplication, {kDrive}};
+  Json::Value drive;
+};
+
+TEST_P(Trouble, IsNeverCalledSuccess) {
+  const bool every = std::getenv("EVERY") != nullptr;
+  for (const Operation& operation : kOperations) {
+    int command = every ? 0 : 11;
+    do {
+      SCOPED_TRACE(operation.name + (" at " + std::to_string(command)));
+      if (!StrikesAt(command++, operation)) break;
+    } while (every);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(With, Trouble, testing::Values("drive.scsi", "drive.gone"),
+                         [](const auto& fault) { return fault.param.substr(6); });
+
+// Each arrival and each departure is told once.
+TEST(ExternalDrives, ComeAndGoTogether) {
+  const std::vector<std::string> drives = {"usb-sata", "usb-nvme", "thunderbolt",
+                                           "sd-card",  "flash",    "sd-express"};
+  Product product(Product::kBesideTheApplication, drives);
+  const auto all = [&](std::string words) {
+    for (const std::string& drive : drives) words += " " + drive;
+    Macctl(words);
+  };
+  // The numbers of the disks that are told of next.
+  const auto told = [&](int type) {
+    std::multiset<std::string> disks;
+    for (size_t i = 0; i < drives.size(); ++i) {
+      const std::string path = product.Says(type)["dev"]["path"].asString();
+      disks.insert("disk" + DevPathValue(path, "disk_num:").value_or(""));
+    }
+    return disks;
+  };
+
+  all("detach");
+  told(12);
+  for (int i = 0; i < 10; ++i) {
+    SCOPED_TRACE(i);
+    all("attach");
+    std::multiset<std::string> disks;
+    for (const std::string& drive : drives) disks.insert(DiskOf(drive));
+    EXPECT_EQ(told(25), disks);
+    all("detach");
+    EXPECT_EQ(told(12), disks);
+  }
+}
+
+}  // namespace

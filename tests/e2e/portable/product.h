@@ -1,0 +1,110 @@
+// The whole product: the service as a program, with everything that it loads. The test is one of
+// its user interfaces, beside the desktop application or without it.
+
+#pragma once
+
+#include "Dev/Foun/ProductData/features.h"
+#include "tests/support/interface_port.h"
+#include "tests/support/running_service.h"
+
+class Product {
+ public:
+  enum Application { kAlone, kBesideTheApplication };
+
+  // On a machine with these drives. Returns when the first scan has ended.
+  explicit Product(Application application, const std::vector<std::string>& drives)
+      : machine_(drives) {
+    control::SetClockSpeed(20);
+    if (application == kBesideTheApplication) StartDesktopApplication();
+    service_ = StartService();
+    while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+
+    control::AddProcess(mac::NSUserName(), ProductFile("Tools/TalCLI/bin/TalCLI"));
+    Json::Value registration;
+    registration["uiMsgServerName"] = kPort;
+    Ask("registerName", registration);
+    registration["featMsgCallbacks"].append(product::FeatureId("RIRA"));
+    Ask("registerFeatCB", registration);
+    while (Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
+  }
+  ~Product() { service_.endGroup(); }
+
+  // Returns when it has ended.
+  void Rescan() {
+    Send("refresh");
+    Next([](const Json::Value& message) {
+      return message["param"]["status"] == "blockingOpCompleted";
+    });
+  }
+
+  void Send(const std::string& command, const Json::Value& params = Json::objectValue) {
+    Json::Value message;
+    message["to"] = "SVC";
+    message["from"] = kPort;
+    message["cmd"] = command;
+    message["params"] = params;
+    MsgXPort request, reply;
+    request.Set(JsonText(message));
+    // On a busy machine the service may be late. It has taken what it was only late to answer.
+    constexpr int32_t kAnswerTimeout = -2;
+    int32_t status = 0;
+    while (!MsgXPortClient("TalSVC").Say(request, reply, &status) && status != kAnswerTimeout) {
+      std::this_thread::sleep_for(10ms);
+    }
+  }
+
+  // The answer to a request of this name.
+  Json::Value Ask(const std::string& command, const Json::Value& params = Json::objectValue) {
+    Send(command, params);
+    return Next([](const Json::Value& message) {
+      return message["cmd"] == "result" || message["cmd"] == "status";
+    });
+  }
+
+  // What the portable-drive feature says with this RESP_TYPE, as an answer or of itself.
+  Json::Value Says(int type) {
+    Json::Value said;
+    Next([&](const Json::Value& message) {
+      if (message["cmd"] != "featCMD_Result") return false;
+      said = ParseJson(message["param"]["msg"].asString()).value_or("no JSON");
+      return said["RESP_TYPE"] == type;
+    });
+    return said;
+  }
+  Json::Value Tell(Json::Value command, int type) {
+    command["CMD_TYPE"] = type;
+    Json::Value params;
+    params["GUID"] = product::FeatureId("RIRA");
+    params["msg"] = JsonText(command);
+    Send("featCMD", params);
+    return Says(type);
+  }
+
+  // As it is told at the end of the user's session.
+  bool Ends() {
+    Json::Value registration;
+    registration["uiMsgServerName"] = kPort;
+    Ask("unregisterName", registration);
+    kill(service_.processIdentifier(), SIGUSR1);
+    return service_.waitUntilExit(10min) && service_.terminationStatus() == 0;
+  }
+
+ private:
+  // The first message that fits. Those before it are dropped.
+  Json::Value Next(const std::function<bool(const Json::Value&)>& fits) {
+    for (;;) {
+      const Json::Value message = ParseJson(port_.Next(40s)).value_or("nothing");
+      if (!message.isObject()) {
+        ADD_FAILURE() << "nothing more is said";
+        return {};
+      }
+      if (fits(message)) return message;
+    }
+  }
+
+  static constexpr char kPort[] = "TalCLI-1";
+
+  control::TestMachine machine_;
+  InterfacePort port_{kPort};
+  mac::NSTask service_;
+};

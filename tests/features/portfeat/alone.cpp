@@ -1,0 +1,101 @@
+// The plug-in on a host that a test plays: its marks in the feature policy, and its life without
+// the libraries that it needs.
+
+#include "Dev/Foun/filesystem.h"
+#include "feature.h"
+#include "tests/support/played_drives.h"
+
+namespace {
+
+class PlayedHost : public IFeatCommonObjs, public IFEATPOLICY {
+ public:
+  IFEATPOLICY* GetFeatPolicy() override { return this; }
+  IDIM* GetDIM() override { return &drives_; }
+  ISIM* GetSIM() override { return nullptr; }
+  ISILManager* GetZORManager() override {
+    if (fails) throw std::runtime_error("played");
+    return nullptr;
+  }
+  ISILDevIndexList* GetDevIndexList() override { return nullptr; }
+  const ICPLManager* GetCPLManager() override { return nullptr; }
+  IMutex* GetScanLock() override { return &scanLock_; }
+
+  void SetFeatureStatus(const char* id, bool running) override {
+    EXPECT_STREQ(id, product::FeatureId("RIRA"));
+    marks += running ? 1 : -1;
+  }
+  bool CheckToFeatureBehavior(const char*) override { return allows; }
+  bool SendDecisionToFeat() override { return true; }
+  void Release() override {}
+
+  bool allows = true, fails = false;
+  int marks = 0;
+
+ private:
+  PlayedDrives drives_;
+  RecursiveMutex scanLock_;
+};
+
+std::vector<std::string> s_said;
+
+class PlugIn : public testing::Test {
+ protected:
+  void Make() {
+    s_said.clear();
+    feature = HandedOut<IFeatCommonObj>(library.Find<CreateFeatureFunction>("CreateNewObject"));
+    feature->SetFeatCommObj(&host);
+    feature->RegisterCallBack([](const char*, const char* json, bool) { s_said.push_back(json); });
+    feature->InjectHOSTOPSObjToBL();
+  }
+  // What it says, when it says one thing.
+  std::string Answer(const Json::Value& command) {
+    s_said.clear();
+    EXPECT_EQ(feature->ProcessCmd(JsonText(command).c_str()), 1);
+    return s_said.size() == 1 ? s_said[0] : std::to_string(s_said.size()) + " answers";
+  }
+
+  const control::TestMachine machine{{"sata"}};
+  const LoadedLibrary library{"PORTFEAT"};
+  PlayedHost host;
+  Owned<IFeatCommonObj> feature;
+};
+
+TEST_F(PlugIn, IsMarkedAsRunningUntilItAnswers) {
+  Make();
+  EXPECT_STREQ(feature->GetRespMsg(), "");
+  const struct {
+    Json::Value command;
+    int left;  // marks
+  } cases[] = {{Command(1), 0},  {Command(2), 0},  {Command(11), 0}, {Command(12), 0},
+               {Command(18), 1}, {Command(22), 1}, {"no command", 1}};
+  for (const auto& each : cases) {
+    host.marks = 0;
+    Answer(each.command);
+    EXPECT_EQ(host.marks, each.left) << each.command;
+  }
+  host.marks = 0;
+  host.allows = false;
+  EXPECT_EQ(Answer(Command(2)), "0 answers");
+  EXPECT_EQ(host.marks, 0);
+}
+
+TEST_F(PlugIn, AnswersAlsoWhenItCannotWork) {
+  const std::string failed = "{\"DETAIL\":255,\"ERROR\":4,\"RESP_TYPE\":5}\n";
+  Make();
+  host.fails = true;
+  EXPECT_EQ(Answer(Command(5)), failed);
+  feature.reset();
+
+  // Nothing of what it loads lies here.
+  const std::string folder = std::getenv("MAC_MACHINE") + std::string("/empty/Tests/none/bin");
+  ghc::filesystem::create_directories(folder);
+  setenv("MAC_EXECUTABLE", (folder + "/test").c_str(), 1);
+  Make();
+  EXPECT_EQ(Answer(Command(5)), failed);
+  Json::Value device;
+  device["devpath"] = "ven_orvenda&prod_rira";
+  for (const int event : {11, 11, 12}) EXPECT_EQ(Answer(Command(event, device)), "0 answers");
+  EXPECT_EQ(host.marks, 0);
+}
+
+}  // namespace

@@ -1,0 +1,208 @@
+// Drives that come and go: what the service and the user interfaces hear of them, and when the
+// desktop application is called.
+
+#include <signal.h>
+
+#include "Dev/BL/PORTLOGIC/manager.h"
+#include "feature.h"
+
+namespace {
+
+using Message = Feature::Message;
+
+void EndDesktopApplication() {
+  while (const auto running = mac::FindProgram("OrvendaTalveron")) kill(*running, SIGKILL);
+}
+
+// The arguments of each start so far.
+std::vector<std::string> Started() {
+  std::vector<std::string> arguments;
+  for (const mac::Value& start : control::Records("start")) {
+    if (start["path"].asString().find("/MacOS/OrvendaTalveron") == std::string::npos) continue;
+    EXPECT_EQ(start["arguments"].items().size(), 1u);
+    arguments.push_back(start["arguments"][0].asString());
+  }
+  return arguments;
+}
+
+std::string SerialOf(const std::string& drive) {
+  return Macctl("drive " + drive)["options"]["serial"].asString();
+}
+
+// That the drive is announced; what the user interfaces are to do about it, 0: nothing.
+void ExpectArrival(Feature& feature, const std::string& drive, int notice = 25) {
+  const Json::Value order = feature.Next(Message::kService);
+  EXPECT_EQ(order["cmd"], "AddDeviceSeq");
+  EXPECT_EQ(order["sn"], SerialOf(drive));
+  if (notice == 0) return;
+  const Json::Value told = feature.Next(Message::kInterfaces);
+  EXPECT_EQ(told["RESP_TYPE"], notice);
+  EXPECT_EQ(told["dev"]["sn"], SerialOf(drive));
+  EXPECT_EQ(told["dev"]["path"], TextOf(drive));
+}
+
+void ExpectDeparture(Feature& feature, const std::string& drive) {
+  const Json::Value told = feature.Next(Message::kInterfaces);
+  EXPECT_EQ(told["RESP_TYPE"], 12);
+  EXPECT_EQ(told["dev"]["sn"], SerialOf(drive));
+  const Json::Value order = feature.Next(Message::kService);
+  EXPECT_EQ(order["cmd"], "RemoveDeviceSeq");
+  EXPECT_EQ(order["sn"], SerialOf(drive));
+}
+
+const std::string kLocked = "mode=4 password=secret area=7";
+
+TEST(PortableDrive, IsBroughtToItsOwnersNotice) {
+  const struct {
+    std::string options;
+    int notice;
+    std::string sequence;  // empty: the application isn't started
+  } cases[] = {{"mode=1", 13, "/RIRA_INIT_SETUP_SEQ;"},
+               {"mode=2", 25, ""},
+               {kLocked, 14, "/RIRA_UNLOCK_SEQ;"}};
+  const std::string drive = "usb-nvme";
+  Feature feature({"sata"});
+  for (const auto& each : cases) {
+    StartDesktopApplication();
+    feature.Arrives(drive, each.options);
+    ExpectArrival(feature, drive, each.notice);
+    feature.Leaves(drive);
+    ExpectDeparture(feature, drive);
+
+    EndDesktopApplication();
+    const size_t before = Started().size();
+    feature.Arrives(drive, each.options);
+    ExpectArrival(feature, drive, 0);
+    const std::string text = TextOf(drive);
+    feature.Leaves(drive);
+    ExpectDeparture(feature, drive);
+    feature.Rescan();  // the scan has ended then
+    std::vector<std::string> started = Started();
+    started.erase(started.begin(), started.begin() + static_cast<long>(before));
+    if (each.sequence.empty()) {
+      EXPECT_TRUE(started.empty());
+    } else {
+      const std::string model = Macctl("drive " + drive)["options"]["model"].asString();
+      EXPECT_THAT(started, testing::ElementsAre(each.sequence + text + ";" + model));
+    }
+  }
+}
+
+// A locked drive whose state is unknown would pass for an open one.
+TEST(PortableDrive, IsAskedAgainForItsState) {
+  Feature feature({"sata"});
+  StartDesktopApplication();
+  Macctl("fault drive.tcg usb-nvme code=0x3F times=2");
+  feature.Arrives("usb-nvme", kLocked);
+  ExpectArrival(feature, "usb-nvme", 14);
+}
+
+// Drives that wait for their scan, and leave: one is pulled before anybody hears of it, the other
+// right after.
+TEST(PortableDrive, TakesNoOtherWithIt) {
+  Feature feature({"sata"});
+  StartDesktopApplication();
+  feature.scanLock.lock();
+  feature.Arrives("usb-nvme");
+  feature.Arrives("usb-sata");
+  feature.Arrives("morvel");
+  feature.Leaves("usb-nvme");
+  Macctl("detach usb-sata");
+  feature.Ask(Command(1));
+  feature.scanLock.unlock();
+  ExpectArrival(feature, "morvel");
+}
+
+TEST(FlashDrive, IsAnnouncedWheneverItComesBack) {
+  Feature feature({"sata", "flash"});
+  StartDesktopApplication();
+  feature.Rescan();
+  const std::string place = DiskOf("flash");
+  feature.Tell(11, TextOf("flash"));  // it is known
+  feature.Leaves("flash");
+  const Json::Value told = feature.Next(Message::kInterfaces);
+  EXPECT_EQ(told["RESP_TYPE"], 12);
+  EXPECT_EQ(told["dev"]["sn"], SerialOf("flash"));
+
+  for (const char* next : {"flash", "flash2", "flash"}) {
+    feature.Arrives(next, "like=flash");
+    EXPECT_EQ(DiskOf(next), place);
+    ExpectArrival(feature, next);
+    feature.Leaves(next);
+    ExpectDeparture(feature, next);
+  }
+}
+
+// Whatever else is plugged in meanwhile, another portable drive in its place included.
+TEST(LockedDrive, ComesBackWithoutAQuestion) {
+  Feature feature({"sata", "usb-nvme"});
+  StartDesktopApplication();
+  feature.Rescan();
+  const unsigned number = feature.NumberOf("usb-nvme");
+  const std::string before = TextOf("usb-nvme");
+  EXPECT_EQ(feature.Result(Command(4, OnDisk(number, kPassword))), Done);
+  Macctl("fault relink.number usb-nvme other=zaphe");
+  EXPECT_EQ(feature.Result(Command(26, OnDisk(number, kPassword))), Done);
+  while (DiskOf("zaphe").empty() || DiskOf("usb-nvme").empty()) mac::Sleep(std::chrono::seconds(1));
+
+  feature.Tell(12, before);
+  EXPECT_EQ(feature.Next(Message::kInterfaces)["RESP_TYPE"], 12);
+  feature.Tell(11, "");
+  feature.Arrives("flash");
+  ExpectArrival(feature, "flash");
+  feature.Tell(11, TextOf("zaphe"));
+  feature.Tell(11, TextOf("usb-nvme"));
+  ExpectArrival(feature, "zaphe");
+  feature.Arrives("usb-sata");
+  ExpectArrival(feature, "usb-sata");
+
+  // The next time it is a question.
+  feature.Leaves("usb-nvme");
+  feature.Arrives("usb-nvme");
+  ExpectArrival(feature, "usb-nvme", 14);
+}
+
+// Pulled before it could come back by itself: the next drive is another one.
+TEST(LockedDrive, ThatIsPulledIsNotAwaited) {
+  Feature feature({"sata", "usb-nvme"});
+  StartDesktopApplication();
+  feature.Rescan();
+  const Json::Value drive = OnDisk(feature.NumberOf("usb-nvme"), kPassword);
+  EXPECT_EQ(feature.Result(Command(4, drive)), Done);
+  Macctl("fault drive.gone usb-nvme match=E8 before=1");
+  EXPECT_EQ(feature.Result(Command(26, drive)), Failed(10));
+  feature.Arrives("usb-sata");
+  ExpectArrival(feature, "usb-sata");
+}
+
+// Other features announce that a drive leaves to come back. After a revert it is a new one.
+TEST(PortableDrive, ThatIsRelinkedIsNobodysNews) {
+  Feature feature({"sata"});
+  StartDesktopApplication();
+  const auto logic = LoadObject<CreatePortLogicFunction>("PORTLOGIC", "CreateNew_RIRA");
+  const std::string drive = "usb-sata";
+  for (const int event : {1, 2, 3, 5}) {
+    SCOPED_TRACE(event);
+    feature.Arrives(drive);
+    ExpectArrival(feature, drive);
+    logic->SetBlockRelinkEvent(static_cast<IPSSD::eRelinkEvent>(event));
+    feature.Leaves(drive);
+    feature.Arrives(drive);
+    if (event == IPSSD::eRelinkEvent_Revert) ExpectArrival(feature, drive);
+    feature.Ask(Command(1));
+    EXPECT_EQ(logic->GetBlockedRelinkEvent(), IPSSD::eRelinkEvent_None);
+    Macctl("detach " + drive);
+  }
+}
+
+// Its owner may hold the scan lock for long.
+TEST(Feature, EndsWhileAScanWaits) {
+  Feature feature({"sata"});
+  feature.scanLock.lock();
+  feature.Arrives("usb-nvme");
+  feature.Ask(Command(1));
+  EXPECT_EQ(feature.modules->UnloadModule(Feature::kNumber), 1);
+  feature.scanLock.unlock();
+}
+
+}  // namespace

@@ -1,0 +1,24 @@
+// Passwords in the clear leave no trace in memory. Sanitizers have a `free` of their own.
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+#include "feature.h"
+#include "tests/support/freed_memory.h"
+
+namespace {
+
+// There is no such drive: drives of the modelled Mac would keep the password.
+TEST(Memory, KeepsNoPassword) {
+  Feature feature({"sata"});
+  Json::Value members = OnDisk(99, kPassword);
+  members["e"] = Encoded(kPassword);
+  const FreedMemory freed(kPassword);
+  for (const int command : {4, 5, 6, 15, 17, 24, 26}) {
+    EXPECT_EQ(feature.Result(Command(command, members)), Failed(2));
+    EXPECT_EQ(freed.Traces(), 0) << command;
+  }
+}
+
+}  // namespace
+
+#endif
