@@ -79,6 +79,19 @@ TEST(Module, IsLoadedAgainWhateverHappens) {
   EXPECT_THAT(at.Reports(), ElementsAre(254));
 }
 
+// 200 would be a success.
+TEST(Module, FailureWithoutReasonIsReportedAsOne) {
+  Workshop at;
+  at.Add({{"DIS", "2.0"}});
+  at.server.givesReason = false;
+  for (const auto step : {&UpdateServer::install, &UpdateServer::fetch}) {
+    at.server.*step = Fail;
+    at.manager->UpdateFeature("DIS");
+    EXPECT_EQ(at.heard.Result(), "DIS failed");
+  }
+  EXPECT_THAT(at.Reports(), ElementsAre(259, 258));
+}
+
 TEST(Module, IsExchangedWhileNobodyUsesIt) {
   Workshop at;
   control::SetClockSpeed(50);

@@ -120,6 +120,7 @@ unsigned Replace(const UpdateRun& run, const Drive& drive, const UIM_FuncInfo& f
   if (run.Ask(kFunction, drive, {module.name, module.loVersion, module.seVersion}, answer) !=
       FWU_DONE)
     return kNothingToFetch;
+  run.SetDetail(kNotDownloaded);
   const std::wstring url = UTF8ToWide(answer.url);
   if (run.versions->DownloadFeatureFromServer(url.c_str(), answer.hash.c_str()) != 1)
     return failure(kNotDownloaded, "Module download failed");
@@ -130,6 +131,7 @@ unsigned Replace(const UpdateRun& run, const Drive& drive, const UIM_FuncInfo& f
 
   if (module.name != "HOME") pause.emplace(run.common);  // the dashboard couldn't answer
   const StorageAway storage(modules);
+  run.SetDetail(kNotInstalled);
   if (run.versions->ChangeFeatureFile(true, false) != 1)
     return failure(kNotInstalled, "Module update failed");
   run.versions->SetUpdateStatusComplete();
