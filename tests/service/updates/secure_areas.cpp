@@ -132,7 +132,7 @@ TEST_F(SecureAreas, OnlyTheirOwnFolderIsTouched) {
   for (const std::string& folder : {documents.string(), documents.string() + "/",
                                     Folder() + "/../../../../../../../documents/"}) {
     for (const std::string& named : {folder, Folder()}) {
-      EXPECT_EQ(Ask(0, named, documents / "area.zip", "another")["IMAGE_DIR"], Folder() + "/");
+      EXPECT_EQ(Ask(0, named, documents / "area.zip")["ZIP_PATH"], Folder() + "/area.zip");
       EndRevert();
     }
     at_.manager->DeleteSAreaFiles(folder);
