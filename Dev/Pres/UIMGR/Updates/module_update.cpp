@@ -120,7 +120,6 @@ unsigned Replace(const UpdateRun& run, const Drive& drive, const UIM_FuncInfo& f
   if (run.Ask(kFunction, drive, {module.name, module.loVersion, module.seVersion}, answer) !=
       FWU_DONE)
     return kNothingToFetch;
-  run.SetDetail(kNotDownloaded);
   const std::wstring url = UTF8ToWide(answer.url);
   if (run.versions->DownloadFeatureFromServer(url.c_str(), answer.hash.c_str()) != 1)
     return failure(kNotDownloaded, "Module download failed");
@@ -131,7 +130,6 @@ unsigned Replace(const UpdateRun& run, const Drive& drive, const UIM_FuncInfo& f
 
   if (module.name != "HOME") pause.emplace(run.common);  // the dashboard couldn't answer
   const StorageAway storage(modules);
-  run.SetDetail(kNotInstalled);
   if (run.versions->ChangeFeatureFile(true, false) != 1)
     return failure(kNotInstalled, "Module update failed");
   run.versions->SetUpdateStatusComplete();
@@ -156,7 +154,8 @@ bool Update(const UpdateRun& run, const std::string& name) {
   }
   TP_LOG_AS(kFunction, L"UIMGR", Info, L"Feature update completed, result code: " << result);
   run.SendT3({drive.sn, drive.fr, UTF8ToWide(feature.info.seVersion), UTF8ToWide(feature.info.name),
-              kModuleUpdated});
+              kModuleUpdated},
+             result);
   return result == kUpdated;
 }
 
