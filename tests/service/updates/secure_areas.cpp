@@ -183,7 +183,7 @@ TEST_F(SecureAreas, ExceptionIsTheStepsOwn) {
   EXPECT_THAT(at_.Reports(), ElementsAre(372, 357, 354));
 }
 
-#ifndef __SANITIZE_ADDRESS__
+#ifdef WATCHES_FREED_MEMORY
 TEST_F(SecureAreas, PackageKeyIsNotKept) {
   at_.Add({{"FWUP", ""}});
   at_.server.answer.packageKey = package_.key;
