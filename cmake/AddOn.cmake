@@ -30,10 +30,22 @@ function(add_node_tests name)
   cmake_parse_arguments(T "" "" "LOADS" ${ARGN})
   add_custom_target(test-${name} ALL)
   add_dependencies(test-${name} uibridge testmac ${T_LOADS})
+
+  set(environment "TALVERON_BUILD=${CMAKE_BINARY_DIR}")
+  if(CMAKE_CXX_FLAGS MATCHES "-fsanitize=thread")
+    return()  # it finds races in the runtime itself, and the shell crashes under it
+  elseif(CMAKE_CXX_FLAGS MATCHES "-fsanitize=address")
+    # The runtime has no sanitizer, and loads libraries with one only if that is there before them.
+    execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libasan.so
+      OUTPUT_VARIABLE sanitizer OUTPUT_STRIP_TRAILING_WHITESPACE)
+    list(APPEND environment "LD_PRELOAD=${sanitizer}" "ASAN_OPTIONS=detect_leaks=0"
+      "LD_LIBRARY_PATH=${PRODUCT_LIBRARIES}")
+  endif()
+
   file(GLOB files CONFIGURE_DEPENDS *.test.js)
   foreach(file IN LISTS files)
     get_filename_component(case ${file} NAME_WE)
     add_test(NAME ${name}.${case} COMMAND node --expose-gc "${file}")
-    set_tests_properties(${name}.${case} PROPERTIES TIMEOUT 120 ENVIRONMENT "TALVERON_BUILD=${CMAKE_BINARY_DIR}")
+    set_tests_properties(${name}.${case} PROPERTIES TIMEOUT 240 ENVIRONMENT "${environment}")
   endforeach()
 endfunction()

@@ -25,7 +25,7 @@ test('what comes to its port reaches the application', async () => {
 test('a taken name is tried again by the next start', async () => {
   const bridge = new UIBRIDGE();
   const heard = [];
-  serve('TalUI', () => {});
+  serve('TalUI');
   bridge.startUIMGRMessageServer('TalUI', () => assert.fail('it has no port'));
   assert.equal(await ask(bridge, 'refresh'), failed, 'requests are sent all the same');
   close('TalUI');
@@ -37,7 +37,7 @@ test('a taken name is tried again by the next start', async () => {
 });
 
 test('starts and stops at any distance lose no callback', async () => {
-  serve('TalSVC', () => {});
+  serve('TalSVC');
   const calls = [];
   const request = bridge => {
     const call = {times: 0};
@@ -88,7 +88,7 @@ const run = work => new Promise(ended => {
 
 test('a process may exit at any moment', async () => {
   macctl('process', 'first', '/Applications/OrvendaTalveronSVC');
-  serve('TalSVC', () => {});
+  serve('TalSVC');
   const exits = [];
   for (let i = 0; i < 12; ++i) {
     exits.push(run(`
@@ -97,6 +97,7 @@ test('a process may exit at any moment', async () => {
       bridge.startSVCMonitor(() => {});
       bridge.checkIsServiceRunning(() => {});
       if (${i % 3} === 1) bridge.stopUIMGRMessageServer(() => {});
+      if (${i % 3} === 2) bridge.startSVCService(() => {});
       const exit = () => process.exit(7);
       ${i} < 3 ? exit() : setTimeout(exit, Math.random() * 20);`));
     if (i % 6 === 5) assert.deepEqual(new Set(await Promise.all(exits)), new Set([7]));
@@ -105,7 +106,7 @@ test('a process may exit at any moment', async () => {
 });
 
 test('a JavaScript thread may be terminated at any moment', async () => {
-  serve('TalSVC', () => {});
+  serve('TalSVC');
   for (let i = 0; i < 8; ++i) {
     const worker = new Worker(`
       const {UIBRIDGE} = require(${JSON.stringify(bridgeFile)});
