@@ -6,6 +6,9 @@
 #include "Dev/Foun/installation.h"
 #include "outside/include/dauth.h"
 #include "tests/support/service.h"
+#ifndef __SANITIZE_ADDRESS__
+#include "tests/support/freed_memory.h"
+#endif
 
 namespace {
 
@@ -100,3 +103,17 @@ TEST(Authentication, NothingButTheAnswerToThisChallenge) {
     EXPECT_EQ(AuthenticateDrive(&manager, &drive), 2) << name;
   }
 }
+
+#ifndef __SANITIZE_ADDRESS__
+TEST(Authentication, LeavesNoTraceOfItsKey) {
+  const control::TestMachine mac;
+  const Request drive(ISILDevIndex::NVME, "");
+  const Bytes key = InstallationKey("DriveAuthKey", 32).value();
+  PlayedManager manager;
+  manager.execute = [](Bytes&) { return 1; };
+  const FreedMemory freed({key.begin(), key.end()});
+  EXPECT_EQ(AuthenticateDrive(&manager, &drive), 2);
+  EXPECT_EQ(manager.challenges.size(), 1u);
+  EXPECT_EQ(freed.Traces(), 0);
+}
+#endif
