@@ -3,6 +3,8 @@
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 
+#include <future>
+
 #include "Dev/Foun/installation.h"
 #include "outside/include/dauth.h"
 #include "tests/support/service.h"
@@ -71,6 +73,22 @@ TEST(Authentication, OnEveryRoad) {
 
   Macctl("fault random times=always");
   for (const char* drive : {"sata", "usb-nvme", "flash"}) EXPECT_EQ(ask(drive), 2) << drive;
+}
+
+// A drive gives its answer to whoever asks first.
+TEST(Authentication, TwoAskAtOnce) {
+  const Service service({"sata", "thunderbolt", "usb-sata", "usb-nvme"});
+  for (const std::string drive : {"sata", "thunderbolt", "usb-sata", "usb-nvme"}) {
+    const auto proofs = [&] {
+      int count = 0;
+      for (int i = 0; i < 20; ++i)
+        count += AuthenticateDrive(&service.Manager(), &service.Index(drive)) == 1;
+      return count;
+    };
+    auto others = std::async(std::launch::async, proofs);
+    EXPECT_EQ(proofs(), 20) << drive;
+    EXPECT_EQ(others.get(), 20) << drive;
+  }
 }
 
 TEST(Authentication, NothingButTheAnswerToThisChallenge) {
