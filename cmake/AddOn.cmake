@@ -30,10 +30,23 @@ function(add_node_tests name)
   cmake_parse_arguments(T "" "" "LOADS" ${ARGN})
   add_custom_target(test-${name} ALL)
   add_dependencies(test-${name} uibridge testmac ${T_LOADS})
+
+  set(environment "TALVERON_BUILD=${CMAKE_BINARY_DIR}")
+  # A runtime without a sanitizer loads libraries with one only if that is there before them.
+  string(REGEX MATCH "-fsanitize=(address|thread)" sanitizer "${CMAKE_CXX_FLAGS}")
+  if(sanitizer)
+    set(library_address libasan.so)
+    set(library_thread libtsan.so)
+    execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=${library_${CMAKE_MATCH_1}}
+      OUTPUT_VARIABLE library OUTPUT_STRIP_TRAILING_WHITESPACE)
+    list(APPEND environment "LD_PRELOAD=${library}" "ASAN_OPTIONS=detect_leaks=0"
+      "LD_LIBRARY_PATH=${PRODUCT_LIBRARIES}")
+  endif()
+
   file(GLOB files CONFIGURE_DEPENDS *.test.js)
   foreach(file IN LISTS files)
     get_filename_component(case ${file} NAME_WE)
     add_test(NAME ${name}.${case} COMMAND node --expose-gc "${file}")
-    set_tests_properties(${name}.${case} PROPERTIES TIMEOUT 120 ENVIRONMENT "TALVERON_BUILD=${CMAKE_BINARY_DIR}")
+    set_tests_properties(${name}.${case} PROPERTIES TIMEOUT 240 ENVIRONMENT "${environment}")
   endforeach()
 endfunction()

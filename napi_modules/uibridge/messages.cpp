@@ -15,8 +15,8 @@ using namespace std::chrono_literals;
 UIBRIDGEImpl::Sent UIBRIDGEImpl::SendCMDDataToSVC(const std::string& port,
                                                   const std::string& request, std::string& reply) {
   constexpr int32_t kStillBusy = -2;
-  const auto failed = [](const std::string& what) {
-    UILog(UILogLevel::ERR, "SendCMDDataToSVC", "SendCMDDataToSVC " + what);
+  const auto failed = [](const std::string& what, unsigned line = __builtin_LINE()) {
+    UIError("SendCMDDataToSVC", "SendCMDDataToSVC " + what, line);
   };
 
   reply.clear();

@@ -73,7 +73,7 @@ std::string RequestQueue::Send(const UIReqInfo& request) {
     if (sent == Sent::kTaken) break;
     // There is nothing to undo.
     if (request.command == "unregisterName" && !registered_) break;
-    UILog(UILogLevel::ERR, "ProcessUIReq", "failed to send CMD::" + request.command);
+    UIError("ProcessUIReq", "failed to send CMD::" + request.command);
     if (sent == Sent::kNotAnswered || !MayTryAgain()) return kFailed;
   }
   if (receipt.empty()) receipt = "SUCCESS";

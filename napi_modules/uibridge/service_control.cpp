@@ -25,10 +25,6 @@ constexpr char kInstalled[] =
 constexpr auto kSettling = 2s;  // what the service is given to start or to end
 constexpr auto kLook = 100ms;
 
-void Inform(const char* function, const std::string& message) {
-  UILog(UILogLevel::INF, function, message);
-}
-
 bool Contains(const std::string& text, const char* part) {
   return text.find(part) != std::string::npos;
 }
@@ -40,7 +36,7 @@ bool IsInstalled(const std::string& program) {
   const size_t library = program.find("/Library");
   if (library == std::string::npos) return false;
   const std::string application = program.substr(library, sizeof kInstalled - 1);
-  Inform("CheckIsSVCRunningInOtherUser",
+  UIInfo("CheckIsSVCRunningInOtherUser",
          "CheckIsSVCRunningInOtherUser::installed path is :" + application);
   return application == kInstalled;
 }
@@ -61,7 +57,7 @@ void UIBRIDGEImpl::ForceKillService() {
 
 bool UIBRIDGEImpl::CheckIsServiceRunning() {
   const bool runs = FindService().has_value();
-  Inform(__func__, runs ? "State : TalSVC Running" : "State : TalSVC Not Running");
+  UIInfo(__func__, runs ? "State : TalSVC Running" : "State : TalSVC Not Running");
   return runs;
 }
 
@@ -74,13 +70,13 @@ bool UIBRIDGEImpl::CheckIsSVCRunningInOtherUser() {
     runs = owner && *owner != mac::getuid();
     if (runs) break;
   }
-  Inform(__func__, "CheckIsSVCRunningInOtherUser::isAlreadyRunning :" + std::to_string(runs));
+  UIInfo(__func__, "CheckIsSVCRunningInOtherUser::isAlreadyRunning :" + std::to_string(runs));
   return runs;
 }
 
 bool UIBRIDGEImpl::CheckSVCPipeReadyToProcess(const std::string& port) {
   if (mac::CFMessagePortCreateRemote(port)) return true;
-  UILog(UILogLevel::ERR, __func__, "CheckSVCPipeReadyToProcess : Port Not Ready");
+  UIError(__func__, "CheckSVCPipeReadyToProcess : Port Not Ready");
   return false;
 }
 
@@ -92,7 +88,7 @@ bool UIBRIDGEImpl::StartSVCMonitor(const std::function<void()>& running) {
 
 bool UIBRIDGEImpl::Watch(const std::function<void()>& running) {
   const std::int64_t recorded = service_;
-  Inform("StartSVCMonitor", "TalSVC PID::" + std::to_string(static_cast<std::uint64_t>(recorded)));
+  UIInfo("StartSVCMonitor", "TalSVC PID::" + std::to_string(static_cast<std::uint64_t>(recorded)));
   const auto service = static_cast<pid_t>(recorded);
   if (mac::proc_name(service) != kServiceProgram) return false;
 

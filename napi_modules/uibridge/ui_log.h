@@ -30,10 +30,14 @@ class UILogger {
   std::ofstream file_;
 };
 
-// With the place from which it is called.
-inline void UILog(UILogLevel level, const std::string& function, const std::string& message,
-                  unsigned line = __builtin_LINE()) {
-  UILogger::Instance().Msg(level, function, line, message);
+// With the line from which they are called.
+inline void UIInfo(const std::string& function, const std::string& message,
+                   unsigned line = __builtin_LINE()) {
+  UILogger::Instance().Msg(UILogLevel::INF, function, line, message);
+}
+inline void UIError(const std::string& function, const std::string& message,
+                    unsigned line = __builtin_LINE()) {
+  UILogger::Instance().Msg(UILogLevel::ERR, function, line, message);
 }
 
 // Where exceptions stop in the bridge's threads. True: the body came to its end.
@@ -43,8 +47,7 @@ bool Guarded(const char* function, Body&& body) noexcept {
     body();
     return true;
   } catch (const std::exception& e) {
-    UILogger::Instance().Msg(UILogLevel::ERR, function, __LINE__,
-                             std::string("Unexpected std exception, what: ") + e.what());
+    UIError(function, std::string("Unexpected std exception, what: ") + e.what());
     return false;
   }
 }

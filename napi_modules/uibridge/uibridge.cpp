@@ -22,10 +22,6 @@ std::string FeatureCode(const Napi::Value& id) {
   return known == FeatureCodes().end() ? "" : known->second;
 }
 
-void LogCall(const std::string& function, const std::string& message) {
-  UILog(UILogLevel::INF, function, message);
-}
-
 }  // namespace
 
 Napi::Object UIBRIDGE::Init(Napi::Env env, Napi::Object exports) {
@@ -86,7 +82,7 @@ void UIBRIDGE::End() {
 // ---- The bridge's own port, and the worker that sends requests ----
 
 Napi::Value UIBRIDGE::StartUIMGRMessageServer(const Info& info) {
-  LogCall(__func__, "StartUIMGRMessageServer called.");
+  UIInfo(__func__, "StartUIMGRMessageServer called.");
   if (!served_ && !ended_) Start(info);
   return Napi::Boolean::New(info.Env(), true);
 }
@@ -104,7 +100,7 @@ void UIBRIDGE::Start(const Info& info) {
 }
 
 Napi::Value UIBRIDGE::StopUIMGRMessageServer(const Info& info) {
-  LogCall(__func__, "StopUIMGRMessageServer called.");
+  UIInfo(__func__, "StopUIMGRMessageServer called.");
   Stop();
   Callback(info[0], "TSFN_STOP_UI_MSG_SERVICE").Call();
   return Napi::Boolean::New(info.Env(), true);
@@ -128,8 +124,8 @@ Napi::Value UIBRIDGE::MakeRequest(const Info& info) {
   std::string function = request.method;
   function[0] = static_cast<char>(std::toupper(function[0]));
   if (request.function) function = request.function;
-  LogCall(function, (request.called ? request.called : function) + " Cmd called" +
-                        (feature.empty() ? "" : ", Feat::" + feature));
+  UIInfo(function, (request.called ? request.called : function) + " Cmd called" +
+                       (feature.empty() ? "" : ", Feat::" + feature));
 
   const Json::Value envelope = Envelope(request, info);
   UIReqInfo waiting;
@@ -190,8 +186,8 @@ void UIBRIDGE::RunOnThread(const Napi::Value& callback, const char* resource,
 
 Napi::Value UIBRIDGE::StartSVCMonitor(const Info& info) {
   const auto answer = [&](bool started) {
-    LogCall("StartSVCMonitor", started ? "Talveron SVC monitor started..."
-                                       : "Talveron SVC monitor already running...");
+    UIInfo("StartSVCMonitor",
+           started ? "Talveron SVC monitor started..." : "Talveron SVC monitor already running...");
     return Napi::Boolean::New(info.Env(), started);
   };
   if (!info[0].IsFunction()) throw Napi::TypeError::New(info.Env(), "A function was expected");
@@ -207,7 +203,7 @@ Napi::Value UIBRIDGE::StartSVCMonitor(const Info& info) {
 }
 
 Napi::Value UIBRIDGE::StopSVCMonitor(const Info& info) {
-  LogCall(__func__, "StopSVCMonitor called.");
+  UIInfo(__func__, "StopSVCMonitor called.");
   impl_.StopSVCMonitor();
   RunOnThread(info[0], "TSFN_STOP_MON_SVC", [this](Callback& told) {
     impl_.AwaitMonitorEnd();
@@ -217,7 +213,7 @@ Napi::Value UIBRIDGE::StopSVCMonitor(const Info& info) {
 }
 
 Napi::Value UIBRIDGE::StartSVCService(const Info& info) {
-  LogCall(__func__, "StartSVCService called");
+  UIInfo(__func__, "StartSVCService called");
   RunOnThread(info[0], "TSFN_START_SVC_SERVICE", [this](Callback& told) {
     told.Call(impl_.StartSVCService() ? "TALVERON_SERVICE_STARTED_RUNNING"
                                       : "TALVERON_SERVICE_NOT_STARTED");
@@ -226,7 +222,7 @@ Napi::Value UIBRIDGE::StartSVCService(const Info& info) {
 }
 
 Napi::Value UIBRIDGE::CheckIsServiceRunning(const Info& info) {
-  LogCall(__func__, "CheckIsServiceRunning called");
+  UIInfo(__func__, "CheckIsServiceRunning called");
   RunOnThread(info[0], "TSFN_CHECK_SERVICE_RUNNING", [this](Callback& told) {
     told.Call(impl_.CheckIsServiceRunning() ? "CHECK_SERVICE_STATE_ALREADY_RUNNING"
                                             : "CHECK_SERVICE_STATE_NOT_RUNNING");
@@ -235,41 +231,41 @@ Napi::Value UIBRIDGE::CheckIsServiceRunning(const Info& info) {
 }
 
 Napi::Value UIBRIDGE::ForceKillService(const Info& info) {
-  LogCall(__func__, "ForceKillService called");
+  UIInfo(__func__, "ForceKillService called");
   impl_.ForceKillService();
   return Napi::Boolean::New(info.Env(), true);
 }
 
 Napi::Value UIBRIDGE::GetTalveronTaskStatus(const Info& info) {
-  LogCall(__func__, "GetTalveronTaskStatus called");
+  UIInfo(__func__, "GetTalveronTaskStatus called");
   return Napi::Boolean::New(info.Env(), impl_.GetTalveronTaskStatus());
 }
 
 Napi::Value UIBRIDGE::CheckIsSVCRunningInOtherUser(const Info& info) {
-  LogCall(__func__, "CheckIsSVCRunningInOtherUser called");
+  UIInfo(__func__, "CheckIsSVCRunningInOtherUser called");
   return Napi::Boolean::New(info.Env(), impl_.CheckIsSVCRunningInOtherUser());
 }
 
 Napi::Value UIBRIDGE::CheckSVCPipeReadyToProcess(const Info& info) {
-  LogCall(__func__, "CheckSVCPipeReadyToProcess called");
+  UIInfo(__func__, "CheckSVCPipeReadyToProcess called");
   return Napi::Boolean::New(info.Env(), impl_.CheckSVCPipeReadyToProcess(kServicePort));
 }
 
 // This platform has no named pipes to look for.
 Napi::Value UIBRIDGE::CheckNamedPipeExist(const Info& info) {
-  LogCall(__func__, "CheckNamedPipeExist called");
+  UIInfo(__func__, "CheckNamedPipeExist called");
   info[0].As<Napi::String>().Utf8Value();
   return Napi::Boolean::New(info.Env(), false);
 }
 
 Napi::Value UIBRIDGE::PingDevice(const Info& info) {
-  LogCall(__func__, "PingDevice called");
+  UIInfo(__func__, "PingDevice called");
   const uint32_t disk = info[0].As<Napi::Number>().Uint32Value();
   return Napi::Boolean::New(info.Env(), impl_.PingDevice(disk));
 }
 
 Napi::Value UIBRIDGE::PingDeviceWithPath(const Info& info) {
-  LogCall(__func__, "PingDeviceWithPath called");
+  UIInfo(__func__, "PingDeviceWithPath called");
   const std::string device = info[0].As<Napi::String>().Utf8Value();
   return Napi::Boolean::New(info.Env(), impl_.PingDeviceWithPath(device));
 }
@@ -279,7 +275,7 @@ Napi::Value UIBRIDGE::LogTalUI(const Info& info) {
   const std::string function = info[1].As<Napi::String>().Utf8Value();
   const uint32_t line = info[2].As<Napi::Number>().Uint32Value();
   const std::string message = info[3].As<Napi::String>().Utf8Value();
-  UILog(static_cast<UILogLevel>(std::min(level, 4u)), function, message, line);
+  UILogger::Instance().Msg(static_cast<UILogLevel>(std::min(level, 4u)), function, line, message);
   return Napi::Boolean::New(info.Env(), true);
 }
 

@@ -94,6 +94,7 @@ Versions Features(const Catalogue& catalogue) {
   Versions versions = {{"VARDEN", BuiltVersion("VARDENLOGIC")}};
   for (const product::Feature& feature : product::kFeatures)
     versions[feature.code] = BuiltVersion(product::PlugInOf(feature.code));
+  versions["FIT"] = "";  // telemetry comes with the system, and is no feature of a drive
   for (auto feature = versions.begin(); feature != versions.end();) {
     const Json::Value& update = catalogue.Update(feature->first);
     if (!update.isNull()) feature->second = update["LATESTVER"].asString();

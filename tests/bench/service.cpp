@@ -1,9 +1,11 @@
 // What the service costs: its start, a request and its answer as TalCLI sends and hears them, and
 // its rest.
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <thread>
 
+#include "Dev/Foun/json.h"
 #include "bench.h"
 #include "mac/message_port.h"
 #include "tests/support/interface_port.h"
@@ -61,6 +63,24 @@ std::function<void()> RequestAndAnswer() {
   return AskTheService;
 }
 
+// What bridge.js measures, in one run of the JavaScript runtime.
+double FromJavaScript(const char* key) {
+  static const Json::Value costs = [] {
+    TheService();
+    std::FILE* script = popen("TALVERON_TEST=\"$MAC_MACHINE\" TALVERON_BUILD='" BUILD_FOLDER
+                              "' node '" SOURCE_FOLDER "/tests/bench/bridge.js'",
+                              "r");
+    std::string output;
+    for (int c; (c = std::fgetc(script)) != EOF;) output += static_cast<char>(c);
+    pclose(script);
+    return ParseJson(output.substr(output.rfind('{'))).value();
+  }();
+  return costs[key].asDouble();
+}
+
+double BareMessages() { return FromJavaScript("bare"); }
+double BridgeRequest() { return FromJavaScript("request"); }
+
 // The numbers behind `key` in a file of /proc.
 double Read(const std::filesystem::path& file, const std::string& key) {
   std::ifstream in(file);
@@ -98,6 +118,11 @@ const Measurements kService = {
     {"two messages to a port", "", TwoBareMessages},
     {"start of the service, until it answers", "fork and exec", StartAndAnswer},
     {"request to the service, answered", "two messages to a port", RequestAndAnswer},
+};
+
+const Figures kBridge = {
+    {"bridge: two messages to a port, us", BareMessages},
+    {"bridge: request to the service, answered, us", BridgeRequest},
 };
 
 const Figures kServiceAtRest = {

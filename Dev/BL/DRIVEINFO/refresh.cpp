@@ -85,6 +85,9 @@ void DiskInfoManager::_FillOneDiskInfo(unsigned drive) {
         L"[DISK " << drive << L"] ZOR DiskInfo Execute Failed with error code[" << error << L"]");
     return;
   }
+  // An internal SATA drive succeeds also when it didn't answer. What is known of it stays.
+  const bool isNameless = info->GetMN() == nullptr && info->GetSN() == nullptr;
+  if (isNameless && common_.Find(drive)) return;
   const Drive identified = {drive, *device, *info, ask_};
   _FileCommon(_FillDiskInfoComm(identified), drive);
   TP_LOG(kModule, Info, L"[DISK " << drive << L"] " << device->DevPath());

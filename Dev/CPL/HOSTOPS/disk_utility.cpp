@@ -1,15 +1,23 @@
 #include "Dev/CPL/HOSTOPS/disk_utility.h"
 
+#include <chrono>
+
 #include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
 #include "mac/process.h"
 
 std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments) {
+  constexpr std::chrono::minutes kLimit{5};  // a failing disk makes it slow
   mac::NSTask task;
   task.launchPath = "/usr/sbin/diskutil";
   task.arguments = arguments;
-  if (!task.launch() || !task.waitUntilExit() || task.terminationStatus() != 0) return {};
+  if (!task.launch()) return {};
+  if (!task.waitUntilExit(kLimit)) {
+    task.endGroup();
+    return {};
+  }
+  if (task.terminationStatus() != 0) return {};
 
   std::string output = task.output();
   const bool readable = output.empty() || !tp_strutils::UTF8ToWide(output).empty();

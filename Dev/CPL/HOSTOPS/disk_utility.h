@@ -6,8 +6,9 @@
 #include <string>
 #include <vector>
 
-// Runs it and waits for its end. The trimmed output; none when it could not be started, failed, or
-// answered no UTF-8 text. Callers log the failure in their own words.
+// Asks it something. The trimmed output; none when it could not be started, failed, answered no
+// UTF-8 text, or took more than five minutes: it is ended then, since a scan waits for it, and the
+// service can't be stopped during a scan. Callers log the failure in their own words.
 std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments);
 
 // "disk4"

@@ -25,7 +25,7 @@ namespace {
 
 constexpr char kBenchmark[] = "{91114E24-AF7D-4A28-BEAC-4476DBED2275}";
 
-std::atomic<int> starts, ends, messages;
+std::atomic<int> starts, ends, messages, results;
 
 void Hear(const char*, const char*, bool) { ++messages; }
 
@@ -50,6 +50,8 @@ class Rescanning : public testing::Test {
     manager->SetHOSTOPS(platform.get());
     manager->RegNotiBlkStartCbFunc([](unsigned) { ++starts; });
     manager->RegNotiBlkCompCbFunc([](unsigned) { ++ends; });
+    manager->RegisterFeatureUpdateCbFunc([](bool, const std::string&) { ++results; });
+    manager->RegisterFirmwareUpdateCbFunc([](std::list<unsigned>&) { ++results; });
     manager->Init("Eng", nullptr);
     Await(1);
   }
@@ -85,7 +87,15 @@ TEST_F(Rescanning, WhileEverythingElseGoesOn) {
     Macctl("detach usb-nvme");
     Macctl("attach usb-nvme");
   });
-  Beside([&] { manager->UpdateFeature("DIS"); });
+  int updates = 0;
+  Beside([&] {
+    manager->UpdateFeature("DIS");
+    manager->UpdateFirmware({0, 1});
+    manager->UpdateRIRA(2);
+    manager->OnRequest_SAreaDownload(2, "", false, false, "", "", "", "");
+    updates += 3;
+    while (results < updates) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  });
   const std::string push =
       std::string("{\"push\":[\"") + kBenchmark + "\",\"x\",true],\"times\":100,\"threads\":4}";
   int pushed = 0;
@@ -114,6 +124,7 @@ TEST_F(Rescanning, WhileEverythingElseGoesOn) {
   EXPECT_EQ(starts, rescans);
   EXPECT_EQ(ends, rescans + 1);
   EXPECT_EQ(messages, pushed);
+  EXPECT_EQ(results, updates);
   EXPECT_TRUE(manager->PrepareExit(false));
 
   manager->Refresh();

@@ -73,7 +73,7 @@ TEST_F(Refresh, MissingTextsHaveWords) {
   FakeDrive silent;
   silent.modelNumber.clear();
   silent.firmwareRevision.clear();
-  const FakeDrives drives({silent});
+  FakeDrives drives({silent});
   drives->UpdateDiskInfo();
   const auto record = drives.Common(0);
   EXPECT_STREQ(record->GetModelName(), "UNKNOWN DRIVE");
@@ -83,6 +83,12 @@ TEST_F(Refresh, MissingTextsHaveWords) {
   EXPECT_STREQ(record->GetManufacturer(), "UNKNOWN");
   EXPECT_STREQ(drives->GetDetail(0), "");
   EXPECT_STREQ(drives->GetDevPath(1), "");
+
+  drives.storage.Put({FakeDrive()});
+  drives->UpdateDiskInfo();
+  drives.storage.Put({silent});  // it doesn't answer this time
+  drives->UpdateOneDiskInfo(0);
+  EXPECT_STREQ(drives.Common(0)->GetModelName(), "Example");
 }
 
 TEST_F(Refresh, DamagedHealthDataAreReadThrice) {

@@ -29,8 +29,9 @@ TEST(SystemDrive, IsTheOneInUse) {
     EXPECT_THAT(SystemDrives(drives), ElementsAre("disk0")) << answer;
   }
 
-  Fault({"program", "diskutil"}, {"status=1", "times=always"});
+  Fault({"program", "diskutil"}, {"seconds=never", "times=always"});
   Fault({"da.session"}, {"times=always"});
+  control::SetClockSpeed(500);  // it is given some minutes
   drives->UpdateDiskInfo();
   EXPECT_THAT(drives.Common("system")->GetVolumeInfoList(), IsEmpty());
   EXPECT_THAT(SystemDrives(drives), ElementsAre("disk0"));

@@ -17,7 +17,7 @@ const end = async process_ => {
 const register = () => ask(bridge, 'registerService');
 
 test.before(() => {
-  serve('TalSVC', () => {});
+  serve('TalSVC');
   bridge.startUIMGRMessageServer('TalUI', () => {});
 });
 test.after(() => bridge.stopUIMGRMessageServer(() => {}));

@@ -25,7 +25,7 @@ test('what comes to its port reaches the application', async () => {
 test('a taken name is tried again by the next start', async () => {
   const bridge = new UIBRIDGE();
   const heard = [];
-  serve('TalUI', () => {});
+  serve('TalUI');
   bridge.startUIMGRMessageServer('TalUI', () => assert.fail('it has no port'));
   assert.equal(await ask(bridge, 'refresh'), failed, 'requests are sent all the same');
   close('TalUI');
@@ -37,7 +37,7 @@ test('a taken name is tried again by the next start', async () => {
 });
 
 test('starts and stops at any distance lose no callback', async () => {
-  serve('TalSVC', () => {});
+  serve('TalSVC');
   const calls = [];
   const request = bridge => {
     const call = {times: 0};
@@ -88,7 +88,7 @@ const run = work => new Promise(ended => {
 
 test('a process may exit at any moment', async () => {
   macctl('process', 'first', '/Applications/OrvendaTalveronSVC');
-  serve('TalSVC', () => {});
+  serve('TalSVC');
   const exits = [];
   for (let i = 0; i < 12; ++i) {
     exits.push(run(`
@@ -105,7 +105,7 @@ test('a process may exit at any moment', async () => {
 });
 
 test('a JavaScript thread may be terminated at any moment', async () => {
-  serve('TalSVC', () => {});
+  serve('TalSVC');
   for (let i = 0; i < 8; ++i) {
     const worker = new Worker(`
       const {UIBRIDGE} = require(${JSON.stringify(bridgeFile)});

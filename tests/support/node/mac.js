@@ -4,6 +4,7 @@
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
+const {after} = require('node:test');
 
 const build = process.env.TALVERON_BUILD;
 const application =
@@ -19,7 +20,11 @@ process.env.MAC_EXECUTABLE =
 const bridgeFile = path.join(application, 'Contents/Resources/uibridge.node');
 const {UIBRIDGE} = require(bridgeFile);
 const testmac = require(path.join(libraries, 'Tests/node/testmac.node'));
-if (!isChild) testmac.newMachine();
+if (!isChild) {
+  testmac.newMachine();
+  // A failed test may leave a bridge running, and with it the process.
+  after(() => setTimeout(process.exit, 1000).unref());
+}
 process.on('exit', () => {
   testmac.end();
   if (!isChild) fs.rmSync(folder, {recursive: true});
@@ -30,7 +35,6 @@ module.exports = {
   application,
   bridgeFile,
   folder,
-  libraries,
 
   home: () => path.join(process.env.MAC_MACHINE, 'root/Users/first'),
 

@@ -48,7 +48,8 @@ std::map<std::string, std::unique_ptr<Port>> ports;
 void Serve(const Napi::CallbackInfo& info) {
   std::optional<std::string> receipt;
   if (info[1].IsString()) receipt = Text(info[1]);
-  Callback heard(info[2], "port");
+  Callback heard;
+  if (info[2].IsFunction()) heard = Callback(info[2], "port");
   heard.KeepAlive(info.Env(), false);
   ports[Text(info[0])] = std::make_unique<Port>(Text(info[0]), receipt, std::move(heard));
 }
