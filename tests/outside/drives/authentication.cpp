@@ -8,7 +8,7 @@
 #include "Dev/Foun/installation.h"
 #include "outside/include/dauth.h"
 #include "tests/support/service.h"
-#ifndef __SANITIZE_ADDRESS__
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #include "tests/support/freed_memory.h"
 #endif
 
@@ -122,7 +122,7 @@ TEST(Authentication, NothingButTheAnswerToThisChallenge) {
   }
 }
 
-#ifndef __SANITIZE_ADDRESS__
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST(Authentication, LeavesNoTraceOfItsKey) {
   const control::TestMachine mac;
   const Request drive(ISILDevIndex::NVME, "");

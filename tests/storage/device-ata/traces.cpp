@@ -1,6 +1,6 @@
 // What opens a drive's vendor mode leaves no trace in memory.
 
-#ifndef __SANITIZE_ADDRESS__
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 #include "Dev/Foun/installation.h"
 #include "Dev/ZOR/DeviceObjects/ata_orders.h"
