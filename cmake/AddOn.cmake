@@ -32,14 +32,13 @@ function(add_node_tests name)
   add_dependencies(test-${name} uibridge testmac ${T_LOADS})
 
   set(environment "TALVERON_BUILD=${CMAKE_BINARY_DIR}")
-  # A runtime without a sanitizer loads libraries with one only if that is there before them.
-  string(REGEX MATCH "-fsanitize=(address|thread)" sanitizer "${CMAKE_CXX_FLAGS}")
-  if(sanitizer)
-    set(library_address libasan.so)
-    set(library_thread libtsan.so)
-    execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=${library_${CMAKE_MATCH_1}}
-      OUTPUT_VARIABLE library OUTPUT_STRIP_TRAILING_WHITESPACE)
-    list(APPEND environment "LD_PRELOAD=${library}" "ASAN_OPTIONS=detect_leaks=0"
+  if(CMAKE_CXX_FLAGS MATCHES "-fsanitize=thread")
+    return()  # it finds races in the runtime itself, and the shell crashes under it
+  elseif(CMAKE_CXX_FLAGS MATCHES "-fsanitize=address")
+    # The runtime has no sanitizer, and loads libraries with one only if that is there before them.
+    execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libasan.so
+      OUTPUT_VARIABLE sanitizer OUTPUT_STRIP_TRAILING_WHITESPACE)
+    list(APPEND environment "LD_PRELOAD=${sanitizer}" "ASAN_OPTIONS=detect_leaks=0"
       "LD_LIBRARY_PATH=${PRODUCT_LIBRARIES}")
   endif()
 

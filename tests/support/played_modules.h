@@ -16,6 +16,7 @@ class PlayedModules : public FEATMODULES {
   PlayedDrives drives;
   PlayedHost host;
   std::function<void()> whileScanning = [] {};
+  std::function<void(const std::string& json)> onCommand = [](const std::string&) {};
 
   // What came in, such as "SetIsOrvendaSSD 0 1" or "LoadModule 6 DIAGFEAT.dylib".
   std::vector<std::string> Calls() {
@@ -65,6 +66,7 @@ class PlayedModules : public FEATMODULES {
   }
   int SendP2FMessage(const char* featureId, const char* json) override {
     Note("SendP2FMessage", featureId, json);
+    onCommand(json);
     return sendResult;
   }
   void SetMessageReceiver(

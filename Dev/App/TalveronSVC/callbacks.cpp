@@ -15,8 +15,9 @@ void Tell(const char* callback, Report report) {
   AtBoundary(kModule, callback, [&] { report(*UIMgrCallbackHelper::g_TalSVC); });
 }
 
+// Every scan comes here, and nothing has failed.
 void NothingToDo(const char* callback) {
-  TP_LOG_AS(callback, kModule, Failure, "not implemented, error code:" << GetTalErrorCode(131));
+  TP_LOG_AS(callback, kModule, Notice, "not implemented, error code:" << GetTalErrorCode(131));
 }
 
 }  // namespace

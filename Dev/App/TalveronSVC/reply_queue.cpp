@@ -1,6 +1,7 @@
 #include "Dev/App/TalveronSVC/reply_queue.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 #include <vector>
 
@@ -85,6 +86,7 @@ void ReplyQueue::ProcessUIResp() {
 // None: the answer has left, or is given up. Else how long to wait before the next attempt.
 std::optional<ReplyQueue::Pause> ReplyQueue::Attempt(const UIRespData& answer, unsigned attempt) {
   const std::set<std::string> registered = registered_();
+  ForgetOthers(registered);
   const bool toAll = answer.target == kEverybody;
   const unsigned attempts = answer.retry && !toAll ? kAttempts : 1;
 
@@ -122,6 +124,13 @@ ReplyQueue::Outcome ReplyQueue::SendTo(const std::string& port, const std::strin
   if (taken || status == kAnswerTooLate) return Outcome::kTaken;
   if (status == kNoAnswer) return Outcome::kLost;
   return registered ? Outcome::kExpected : Outcome::kSilent;
+}
+
+// Who leaves and registers again is expected anew.
+void ReplyQueue::ForgetOthers(const std::set<std::string>& registered) {
+  for (auto port = missing_.begin(); port != missing_.end();) {
+    port = registered.count(port->first) ? std::next(port) : missing_.erase(port);
+  }
 }
 
 bool ReplyQueue::HasBeenMissing(const std::string& port) {

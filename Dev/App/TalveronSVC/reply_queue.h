@@ -40,6 +40,7 @@ class ReplyQueue {
   void ProcessUIResp();
   std::optional<Pause> Attempt(const UIRespData& answer, unsigned attempt);
   Outcome SendTo(const std::string& port, const std::string& message, bool registered);
+  void ForgetOthers(const std::set<std::string>& registered);
   bool HasBeenMissing(const std::string& port);
 
   const std::function<std::set<std::string>()> registered_;

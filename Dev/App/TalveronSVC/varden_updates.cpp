@@ -20,10 +20,12 @@ enum Error : unsigned { kNone = 0, kNotDownloaded = 1, kInstalled = 2, kNotInsta
 constexpr int kSwitchOff = 11, kGoOn = 17, kSwitchedOff = 6;
 constexpr int kIsOff = 3;
 
-void TellOptimisation(IUIManager& uiManager, int command) {
+// False: it isn't loaded, and nobody will answer.
+bool TellOptimisation(IUIManager& uiManager, int command) {
+  constexpr int kNoPlugIn = 2;
   Json::Value message;
   message["PO_CMD_TYPE"] = command;
-  uiManager.SendP2FMessage(product::FeatureId("PO"), JsonText(message).c_str());
+  return uiManager.SendP2FMessage(product::FeatureId("PO"), JsonText(message).c_str()) != kNoPlugIn;
 }
 
 // False also for an answer that can't be read.
@@ -50,24 +52,26 @@ void VardenUpdates::VardenUpdateThread(IUIManager& uiManager) {
   for (const auto& [number, feature] : features) {
     if (feature.info.name == kCode) previousVersion_ = feature.info.loVersion;
   }
-  if (module.DownloadVardenUpdate(serialNumber_.c_str(), L"VARDEN")) {
-    return TellOptimisation(uiManager, kSwitchOff);
+  if (!module.DownloadVardenUpdate(serialNumber_.c_str(), L"VARDEN")) {
+    TP_LOG(kModule, Failure,
+           "Varden update failed due to network error, error code:" << GetTalErrorCode(108));
+    return report_(false, kNotDownloaded);
   }
-  TP_LOG(kModule, Failure,
-         "Varden update failed due to network error, error code:" << GetTalErrorCode(108));
-  report_(false, kNotDownloaded);
+  if (!TellOptimisation(uiManager, kSwitchOff)) GiveUp(module);
+}
+
+// The acceleration stays on, so its module can't be replaced.
+void VardenUpdates::GiveUp(INotifyUIM& module) {
+  if (!module.ForceDeleteVardenUpdate()) {
+    TP_LOG(kModule, Failure,
+           "Varden update failed due to not able to disable, error code:" << GetTalErrorCode(109));
+  }
+  report_(false, kNone);
 }
 
 void VardenUpdates::OnDisabled(IUIManager& uiManager, const std::string& answer) {
   INotifyUIM& module = *uiManager.GetUIMListener();
-  if (!IsOff(answer)) {
-    if (!module.ForceDeleteVardenUpdate()) {
-      TP_LOG(
-          kModule, Failure,
-          "Varden update failed due to not able to disable, error code:" << GetTalErrorCode(109));
-    }
-    return report_(false, kNone);
-  }
+  if (!IsOff(answer)) return GiveUp(module);
   const bool installed = module.ReplaceVardenUpdate();
   module.WriteVARDENT3Data(serialNumber_, previousVersion_, installed ? 0 : 3);
   if (installed) {

@@ -27,6 +27,8 @@ class VardenUpdates {
   static void CheckAndUpdate(IUIManager& uiManager, const std::string& serialNumber);
 
  private:
+  void GiveUp(INotifyUIM& module);
+
   const Report report_;
   std::string serialNumber_;     // the drive of the last update,
   std::string previousVersion_;  // and the module that it had

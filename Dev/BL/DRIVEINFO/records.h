@@ -85,8 +85,8 @@ class IDIComm {
 
   virtual uint32_t GetInterface() const = 0;  // DeviceInterface::eIntfType of its device index
   virtual bool GetTrimStatus() const = 0;     // of the host
-  virtual bool IsRemovable() const = 0;
-  virtual bool IsOsDisk() const = 0;  // holds the running system, or a part of it
+  virtual bool IsRemovable() const = 0;       // always false: the platform layer tells of none
+  virtual bool IsOsDisk() const = 0;          // holds the running system, or a part of it
   virtual bool IsDynamicDisk() const = 0;
   virtual bool IsFusionDisk() const = 0;
 

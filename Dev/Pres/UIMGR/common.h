@@ -3,8 +3,7 @@
 //
 // - Flags and counters are atomics: read the value as it is at that moment.
 // - Lists are only touched with GetListsMutex locked, and nobody else is called meanwhile: copy
-// what
-//   you need. Whoever replaces a list builds the new one aside.
+//   what you need. Whoever replaces a list builds the new one aside.
 // - Pointers are null until the initialisation has made their object; from then on they hold until
 //   the UI manager ends.
 

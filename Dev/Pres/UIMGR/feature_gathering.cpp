@@ -2,6 +2,7 @@
 // and for each drive what it is and what it can do.
 
 #include <algorithm>
+#include <cctype>
 #include <limits>
 
 #include "Dev/BL/DRIVEINFO/manager.h"
@@ -34,6 +35,13 @@ bool Names(const Offers& offers, const std::string& code) {
 // features that could be loaded.
 bool IsPortableUpdate(const std::string& code) {
   return code == "FWUP" || code == "BB" || code == "SAREA";
+}
+
+// A server may send any text as a code, but files are named after plain words alone.
+bool NamesFiles(const std::string& code) {
+  return !code.empty() && std::all_of(code.begin(), code.end(), [](unsigned char letter) {
+    return std::isalnum(letter) != 0 || letter == '_';
+  });
 }
 
 // One drive while its record is made: what its neighbours say of it, and who is told of the result.
@@ -192,8 +200,10 @@ UIM_FuncInfo FeatList::Entry(const IVM::AddFeatInfo& offer) {
   entry.info.oriName = tp_strutils::UTF8ToWide(offer.oriName);
   entry.info.url = offer.url;
   entry.info.notice = offer.notice;
-  entry.featFileName = product::PlugInOf(offer.name) + ".dylib";
-  entry.presFileName = product::PresentationOf(offer.name) + ".dylib";
+  if (NamesFiles(offer.name)) {
+    entry.featFileName = product::PlugInOf(offer.name) + ".dylib";
+    entry.presFileName = product::PresentationOf(offer.name) + ".dylib";
+  }
   return entry;
 }
 

@@ -85,7 +85,8 @@ class MsgHandler {
     SetHandler(featureId, std::make_shared<MemberFunctionHandler<T>>(object, method));
   }
 
-  // Copies both texts, and returns at once.
+  // Copies both texts, and returns at once. The queue has no limit: no message may be lost, and no
+  // plug-in held up.
   void PushMessage(const char* featureId, const char* json, bool visible);
 
  protected:

@@ -83,7 +83,10 @@ void UpdateStarts::GetTalveronUpdateInfo(bool& available, std::string& next, std
 }
 
 void UpdateStarts::SetStageUpdateStatus(const std::string& stage, const std::string& operation) {
-  if (operation == "PSIDRevertOpr") state_.psidRevertState = PsidRevertState(stage);
+  if (operation == "PSIDRevertOpr") {
+    state_.psidRevertState = PsidRevertState(stage);
+    if (stage == "PSIDRevertOpr_Stage_5_RIRA_Revert_Completed") riraUpdate_.OnRevertCompleted();
+  }
   if (operation != "TalveronUpdateOpr") return;
   const std::optional<Json::Value> told = ParseJson(stage);
   if (!told || !told->isObject()) {

@@ -76,7 +76,7 @@ TEST_F(Installed, ShowsEveryDriveWithWhatItCan) {
   AnswerTo("refresh");
   EXPECT_THAT(Overview(), ContainsRegex("Orvenda Portable SSD Ruvask \\(disk[0-9]+\\)\n"
                                         "  serial [^\n]*, 8.6 GB, 38 Celsius, health good\n"
-                                        "  features: home dashboard, portable drives[^\n]*\n"
+                                        "  features: home dashboard, [^\n]*portable drives[^\n]*\n"
                                         "  update: firmware RUV00101 to RUV00102"));
 
   kill(service.processIdentifier(), SIGUSR1);
@@ -95,6 +95,6 @@ TEST_F(Installed, KeepsWhatItKnows) {
   }
   servers_.Stop();
   mac::NSTask service = Start();
-  EXPECT_THAT(Overview(), HasSubstr("features: home dashboard, portable drives"));
+  EXPECT_THAT(Overview(), ContainsRegex("features: home dashboard, [^\n]*portable drives"));
   service.endGroup();
 }

@@ -17,7 +17,6 @@ TEST_F(Modules, AFeatureHasOnePlugInAndAPlugInOneFeature) {
   EXPECT_EQ(Load(4, "other"), 2);
   EXPECT_EQ(Load(5, "drive"), 2);
   EXPECT_EQ(modules->LoadModule(6, "missing"), 2);
-  EXPECT_EQ(modules->LoadModule(6, "../drive"), 2);
 
   EXPECT_TRUE(Answers("drive", "one"));
   EXPECT_EQ(modules->SendP2FMessage("Drive", "two"), 2);
@@ -26,6 +25,7 @@ TEST_F(Modules, AFeatureHasOnePlugInAndAPlugInOneFeature) {
   EXPECT_FALSE(InUse("drive"));
   EXPECT_EQ(modules->UnloadModule(4), 1);
   EXPECT_EQ(modules->SendP2FMessage("drive", "three"), 2);
+  EXPECT_EQ(modules->LoadModule(5, "Tests/../drive"), 2) << "a path is no name";
   EXPECT_EQ(Load(5, "drive"), 1);
 }
 

@@ -178,13 +178,15 @@ TEST(DriveAcceleration, IsSwitchedOffBeforeItsModuleIsReplaced) {
   ON_CALL(module, GetVardenStatus).WillByDefault(Return(VardenStatusInfo{4, "SN", 0}));
   EXPECT_CALL(module, DownloadVardenUpdate(StrEq("SN"), StrEq(L"VARDEN")))
       .WillOnce(Return(false))
-      .WillOnce(Return(true));
+      .WillRepeatedly(Return(true));
   std::promise<void> asked;
   EXPECT_CALL(uiManager, SendP2FMessage(StrEq(kOptimisation), StrEq("{\"PO_CMD_TYPE\":11}\n")))
+      .WillOnce(Return(2))
       .WillOnce([&](auto...) {
         asked.set_value();
         return 1;
       });
+  EXPECT_CALL(module, ForceDeleteVardenUpdate).Times(5);
   const auto result = [&](int result, int error) {
     const Json::Value event = ui.NextEvent();
     EXPECT_EQ(event["cmd"], "doUpdate_VARDEN_Result");
@@ -192,9 +194,12 @@ TEST(DriveAcceleration, IsSwitchedOffBeforeItsModuleIsReplaced) {
     EXPECT_EQ(event["error"], error);
   };
 
-  running.Ask(R"("cmd":"doUpdate_VARDEN")");
-  EXPECT_EQ(ui.NextEvent()["cmd"], "doUpdate_VARDEN_Resp");
-  result(2, 1);
+  // There is nothing to download, then nobody who could switch it off.
+  for (const int error : {1, 0}) {
+    running.Ask(R"("cmd":"doUpdate_VARDEN")");
+    EXPECT_EQ(ui.NextEvent()["cmd"], "doUpdate_VARDEN_Resp");
+    result(2, error);
+  }
   running.Ask(R"("cmd":"doUpdate_VARDEN")");
   EXPECT_EQ(ui.NextEvent()["cmd"], "doUpdate_VARDEN_Resp");
   asked.get_future().wait();
@@ -203,7 +208,6 @@ TEST(DriveAcceleration, IsSwitchedOffBeforeItsModuleIsReplaced) {
   EXPECT_CALL(module, ReplaceVardenUpdate).WillOnce(Return(true)).WillOnce(Return(false));
   EXPECT_CALL(module, WriteVARDENT3Data("SN", "1.0", 0));
   EXPECT_CALL(module, WriteVARDENT3Data("SN", "1.0", 3));
-  EXPECT_CALL(module, ForceDeleteVardenUpdate).Times(4);
   const struct {
     const char* answer;
     int result, error;

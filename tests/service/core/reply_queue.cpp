@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "tests/support/interface_port.h"
 #include "tests/support/machine.h"
 
@@ -13,9 +15,11 @@ namespace {
 
 // With the desktop application registered, whether it has a port or not.
 struct Answers {
-  Answers() : queue([] { return std::set<std::string>{"TalUI"}; }) { queue.Start(); }
+  Answers() { queue.Start(); }
   control::TestMachine machine;
-  ReplyQueue queue;
+  std::atomic<bool> isRegistered = true;
+  ReplyQueue queue{
+      [this] { return isRegistered ? std::set<std::string>{"TalUI"} : std::set<std::string>(); }};
 };
 
 // As a fault of sending to this port.
@@ -54,6 +58,16 @@ TEST(ReplyQueue, ARegisteredPortIsMissedForTwoSecondsOnly) {
   for (int i = 0; i < kMany; ++i) answers.queue.Push({i % 2 ? "TalUI" : "ALL", "lost", true});
   answers.queue.Push({"TalCLI-1", "next", false});
   EXPECT_EQ(cli.Next(), "next") << "it is known to be missing";
+
+  // It was killed, and the next one registers before it opens its port.
+  answers.isRegistered = false;
+  answers.queue.Push({"TalCLI-1", "meanwhile", false});
+  EXPECT_EQ(cli.Next(), "meanwhile");
+  answers.isRegistered = true;
+  answers.queue.Push({"TalUI", "welcome", false});
+  EXPECT_EQ(cli.Next(100ms), "nothing");
+  InterfacePort ui("TalUI");
+  EXPECT_EQ(ui.Next(), "welcome");
 }
 
 TEST(ReplyQueue, WhatAPortDoesNotTakeIsSentAgain) {

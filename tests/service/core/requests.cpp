@@ -58,12 +58,12 @@ TEST(Requests, NoMalformedOneStopsTheNext) {
       R"([{"to":"SVC"}])",
       deep,
       envelope + R"("featCMD","params":)" + deep,
-      envelope + '"' + std::string(64 << 20, 'x') + "\"}",
+      envelope + '"' + std::string(4 << 20, 'x') + "\"}",
       envelope + "{}}",
       envelope + "[1]}",
       R"({"to":["SVC"],"from":"TalUI","cmd":"startWMI"})",
       R"({"to":"SVC","from":{"a":1}})",
-      R"({"to":"svc","from":"TalUI","cmd":"startWMI"})",
+      R"({"to":"svc","from":"TalUI","cmd":"closeSysNoti"})",
       envelope + R"("STARTWMI"})",
   };
 

@@ -57,6 +57,8 @@ TEST(Service, PutsItsApplicationAmongTheOthers) {
     mac::NSTask service = StartService();
     while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
     EXPECT_EQ(fs::exists(shortcut / "Contents/Info.plist"), installed);
+    EXPECT_EQ(fs::read_symlink(shortcut) == "nowhere", !installed)
+        << "it has no other to put there";
     service.endGroup();
   }
 }

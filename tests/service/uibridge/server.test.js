@@ -97,6 +97,7 @@ test('a process may exit at any moment', async () => {
       bridge.startSVCMonitor(() => {});
       bridge.checkIsServiceRunning(() => {});
       if (${i % 3} === 1) bridge.stopUIMGRMessageServer(() => {});
+      if (${i % 3} === 2) bridge.startSVCService(() => {});
       const exit = () => process.exit(7);
       ${i} < 3 ? exit() : setTimeout(exit, Math.random() * 20);`));
     if (i % 6 === 5) assert.deepEqual(new Set(await Promise.all(exits)), new Set([7]));

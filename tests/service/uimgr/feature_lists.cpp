@@ -87,6 +87,14 @@ TEST_F(FeatureLists, NumbersStayWithTheirFeature) {
   EXPECT_EQ(Features().at(23).info.name, "AA");
 }
 
+TEST_F(FeatureLists, OnlyAPlainCodeNamesAPlugIn) {
+  for (const char* code : {"", "../DIS", "D S", "DIS.dylib", "D\xC3\xA4"}) {
+    at.server.basic = {Offer(code)};
+    Gather();
+    EXPECT_EQ(Features().begin()->second.featFileName, "") << code;
+  }
+}
+
 // What each kind of drive is and can do, while the server offers the model feature "SE" to all.
 TEST_F(FeatureLists, FollowTheKindOfTheDrive) {
   PlayedDrive hardDisk = Ssd("1", DIM_SATA);

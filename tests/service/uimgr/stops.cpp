@@ -7,6 +7,7 @@
 
 #include "Dev/CPL/manager.h"
 #include "Dev/Foun/host.h"
+#include "Dev/Foun/job_queue.h"
 #include "Dev/Foun/json.h"
 #include "mac/settings.h"
 #include "tests/service/uimgr/neighbours.h"
@@ -88,17 +89,15 @@ TEST_F(Stopping, TheHistoryGoesWhileItsMonitorRests) {
   EXPECT_FALSE(at.manager->RemovePerfHistory()) << "the dashboard doesn't answer";
   EXPECT_TRUE(exists(history));
 
+  control::SetClockSpeed(1);
+
   // The dashboard answers each command while another pause begins and ends.
-  std::atomic<bool> over = false;
-  std::thread dashboard([&, answered = Sent().size()]() mutable {
-    while (!over) {
-      const auto sent = Sent();
-      if (answered == sent.size()) continue;
-      const bool stopped = sent[answered++].find("false") != std::string::npos;
-      if (stopped) at.manager->OnPerfMonStopped();
-      if (!stopped) at.manager->OnPerfMonStarted();
-    }
-  });
+  JobQueue dashboard(L"dashboard");
+  at.modules.onCommand = [&](const std::string& command) {
+    const bool stop = command.find("false") != command.npos;
+    dashboard.Start(
+        [&, stop] { stop ? at.manager->OnPerfMonStopped() : at.manager->OnPerfMonStarted(); });
+  };
   std::thread update([&] {
     for (int i = 0; i < 100; ++i) {
       EXPECT_TRUE(at.manager->PausePerfMon());
@@ -108,8 +107,6 @@ TEST_F(Stopping, TheHistoryGoesWhileItsMonitorRests) {
   EXPECT_TRUE(at.manager->RemovePerfHistory());
   EXPECT_FALSE(at.manager->RemovePerfHistory()) << "there is none";
   update.join();
-  over = true;
-  dashboard.join();
   EXPECT_NE(Sent().back().find("true"), std::string::npos);
 }
 

@@ -52,6 +52,11 @@ class SecureAreas : public testing::Test {
   }
   unsigned Result() { return Ask()["REQ_RESULT"].asUInt(); }
 
+  // As the feature does, whatever became of the drive.
+  void EndRevert() {
+    at_.manager->SetStageUpdateStatus("PSIDRevertOpr_Stage_5_RIRA_Revert_Completed",
+                                      "PSIDRevertOpr");
+  }
   std::string Update() {
     at_.manager->UpdateRIRA(0);
     return at_.heard.Result();
@@ -87,12 +92,37 @@ TEST_F(SecureAreas, WaitForTheirDrive) {
   EXPECT_TRUE(fs::exists(image));
 
   // The next revert needs no server.
+  EndRevert();
   at_.manager->state.additionalFeatList.clear();
   const Json::Value again = Ask(0, folder, answer["ZIP_PATH"].asString());
   EXPECT_EQ(again["REQ_RESULT"], 1);
   EXPECT_EQ(again["IMAGE_PATH"], image);
+  EndRevert();
   EXPECT_EQ(Ask(0, folder, answer["ZIP_PATH"].asString(), "another")["REQ_RESULT"], 2);
   EXPECT_FALSE(fs::exists(Folder()));
+}
+
+// Between its download and its revert others may report their progress.
+TEST_F(SecureAreas, OthersLeaveWhatWaits) {
+  const fs::path image = Ask()["IMAGE_PATH"].asString();
+  const auto progress = [&](const char* stage) {
+    at_.manager->SetStageUpdateStatus(std::string("PSIDRevertOpr_Stage_") + stage, "PSIDRevertOpr");
+  };
+  progress("2_Execute_Revert");  // of an internal drive
+  EXPECT_EQ(Update(), "7");
+  progress("4_RIRA_Execute_Revert_And_Update_SArea");
+  EXPECT_EQ(Result(), 6u);
+  EXPECT_EQ(Ask(0, Folder(), Folder() + "/area.zip", "another")["REQ_RESULT"], 6);
+  EXPECT_TRUE(at_.manager->CheckOperationInprogress());
+  EXPECT_TRUE(fs::exists(image));
+
+  at_.manager->DeleteSAreaFiles(Folder());
+  EXPECT_EQ(Result(), 1u);
+  EndRevert();
+  at_.modules.sendResult = 2;  // the feature is being replaced
+  EXPECT_EQ(Result(), 1u);
+  EXPECT_FALSE(at_.manager->CheckPSIDRevertInprogress());
+  EXPECT_EQ(Result(), 1u);
 }
 
 TEST_F(SecureAreas, OnlyTheirOwnFolderIsTouched) {
@@ -101,8 +131,10 @@ TEST_F(SecureAreas, OnlyTheirOwnFolderIsTouched) {
   fs::copy_file(package_.file, documents / "area.zip");
   for (const std::string& folder : {documents.string(), documents.string() + "/",
                                     Folder() + "/../../../../../../../documents/"}) {
-    EXPECT_EQ(Ask(0, folder, documents / "area.zip", "another")["IMAGE_DIR"], Folder() + "/");
-    EXPECT_EQ(Ask(0, Folder(), documents / "area.zip", "another")["IMAGE_DIR"], Folder() + "/");
+    for (const std::string& named : {folder, Folder()}) {
+      EXPECT_EQ(Ask(0, named, documents / "area.zip")["ZIP_PATH"], Folder() + "/area.zip");
+      EndRevert();
+    }
     at_.manager->DeleteSAreaFiles(folder);
     EXPECT_TRUE(fs::exists(documents / "output"));
     EXPECT_TRUE(fs::exists(documents / "area.zip"));

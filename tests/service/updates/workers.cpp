@@ -79,6 +79,27 @@ TEST(Module, IsLoadedAgainWhateverHappens) {
   EXPECT_THAT(at.Reports(), ElementsAre(254));
 }
 
+// The version manager has one detail code for all who download.
+TEST(Module, ReportIsOfItsOwnUpdate) {
+  Workshop at;
+  at.Add({{"DIS", "2.0"}});
+  at.server.setsDetail = false;
+  at.server.SetDetailErrorCode(4);
+  at.manager->UpdateFeature("DIS");
+  EXPECT_EQ(at.heard.Result(), "DIS done");
+  EXPECT_THAT(at.Reports(), ElementsAre(200));
+
+  for (const auto step : {&UpdateServer::install, &UpdateServer::fetch}) {
+    at.manager->state.additionalFeatList.clear();
+    at.Add({{"DIS", "2.0"}});
+    at.server.SetDetailErrorCode(0);
+    at.server.*step = Fail;
+    at.manager->UpdateFeature("DIS");
+    EXPECT_EQ(at.heard.Result(), "DIS failed");
+  }
+  EXPECT_THAT(at.Reports(), ElementsAre(259, 258));
+}
+
 TEST(Module, IsExchangedWhileNobodyUsesIt) {
   Workshop at;
   control::SetClockSpeed(50);

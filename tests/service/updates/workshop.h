@@ -16,7 +16,8 @@ class UpdateServer : public PlayedVersions {
   std::function<bool()> ask = [] { return true; };
   std::function<bool()> fetch = [] { return true; };    // anything
   std::function<bool()> install = [] { return true; };  // a module, or the application
-  std::wstring folder, package;                         // what is fetched for a portable drive
+  bool setsDetail = true;        // false: another download has set it after the last two
+  std::wstring folder, package;  // what is fetched for a portable drive
 
   std::vector<U1_UpdateReqData> requests;
   std::vector<_T3DataSet> reports;
@@ -37,7 +38,7 @@ class UpdateServer : public PlayedVersions {
   int DownloadFeatureFromServer(const wchar_t*, const char*) override { return Fetch(); }
   int ChangeFeatureFile(bool, bool) override {
     const bool done = install();
-    detail_ = done ? 0 : 23;
+    if (setsDetail) detail_ = done ? 0 : 23;
     return done ? 1 : 2;
   }
   std::wstring DownloadFirmwareFromServer(const wchar_t*, const std::string&) override {
@@ -64,7 +65,7 @@ class UpdateServer : public PlayedVersions {
  private:
   int Fetch() {
     const bool fetched = fetch();
-    detail_ = fetched ? 0 : 4;
+    if (setsDetail) detail_ = fetched ? 0 : 4;
     return fetched ? 1 : 2;
   }
 

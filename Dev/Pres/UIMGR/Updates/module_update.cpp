@@ -154,7 +154,8 @@ bool Update(const UpdateRun& run, const std::string& name) {
   }
   TP_LOG_AS(kFunction, L"UIMGR", Info, L"Feature update completed, result code: " << result);
   run.SendT3({drive.sn, drive.fr, UTF8ToWide(feature.info.seVersion), UTF8ToWide(feature.info.name),
-              kModuleUpdated});
+              kModuleUpdated},
+             result);
   return result == kUpdated;
 }
 

@@ -51,8 +51,8 @@ struct Planned {
 
 class PortableUpdate {
  public:
-  PortableUpdate(const UpdateRun& run, std::mutex& workingFolder, const Drive& drive)
-      : run_(run), workingFolder_(workingFolder), drive_(drive) {}
+  PortableUpdate(const UpdateRun& run, WorkingFolderUse& folder, const Drive& drive)
+      : run_(run), folder_(folder), drive_(drive) {}
 
   eFWU_Err Run(const std::vector<Planned>& plan) const {
     if (plan.empty()) return FWU_NOTHING_TO_DO;
@@ -92,9 +92,8 @@ class PortableUpdate {
 
   eFWU_Err FetchAndWrite(const Step& step, const UpdateAnswer& update) const {
     run_.SetDetail(FWU_NOT_DOWNLOADED);
-    const std::unique_lock turn(workingFolder_, std::try_to_lock);
-    // A reverted drive may still wait for the image that lies there.
-    if (!turn || run_.common.GetSAreaDownloadInProgress() != 0) {
+    const std::unique_lock turn(folder_.turn, std::try_to_lock);
+    if (!turn || folder_.imageWaits || run_.common.GetSAreaDownloadInProgress() != 0) {
       TP_LOG_AS(step.function, L"UIMGR", Failure, L"A PSID revert is in progress");
       return FWU_NOT_DOWNLOADED;
     }
@@ -152,7 +151,7 @@ class PortableUpdate {
   }
 
   const UpdateRun& run_;
-  std::mutex& workingFolder_;
+  WorkingFolderUse& folder_;
   const Drive& drive_;
 };
 
@@ -173,7 +172,7 @@ void RIRAUpdate::UpdateRIRAThread(unsigned disk) {
       plan.push_back({kBridge, {"BB", drive.bbVersion, offer}});
     if (CheckRIRAUpdatable_SArea(drive, offer))
       plan.push_back({kSecureArea, SecureArea(drive, offer)});
-    return PortableUpdate(run, workingFolder_, drive).Run(plan);
+    return PortableUpdate(run, folder_, drive).Run(plan);
   });
 
   if (result != FWU_DONE && result != FWU_NOT_DOWNLOADED) run.SetDetail(result);

@@ -2,11 +2,20 @@
 
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <string>
 
 class ICommon;
 struct AdditionalFeatureForOneDrive;
+
+// Who is in the folder of the packages for portable drives (portable_package.h).
+struct WorkingFolderUse {
+  std::mutex turn;
+  // A finished image lies there for a drive that is being reverted. Only set with `turn` locked.
+  // The progress of the revert doesn't tell: another drive's may have overwritten it.
+  std::atomic<bool> imageWaits = false;
+};
 
 class RIRAUpdate {
  public:
@@ -21,6 +30,8 @@ class RIRAUpdate {
                                const std::string& zipPath, const std::string& hash,
                                const std::string& key);
   void DeleteSAreaFiles(const std::string& folder);
+  // The revert of a drive has ended: its image needn't be kept any more.
+  void OnRevertCompleted() { folder_.imageWaits = false; }
 
   // Whether the server has an update for the drive. `offer` is only written when it has.
   bool CheckRIRAUpdatable_FW(const AdditionalFeatureForOneDrive& drive);
@@ -34,5 +45,5 @@ class RIRAUpdate {
 
  private:
   ICommon* common_;
-  std::mutex workingFolder_;  // taken by whoever uses it (portable_package.h)
+  WorkingFolderUse folder_;
 };

@@ -57,25 +57,32 @@ struct Held {
 class ImageRequest {
  public:
   // Puts into `answer` what the feature gets beside the result.
-  ImageRequest(RIRAUpdate& offers, ICommon& common, std::mutex& workingFolder, Json::Value& answer)
+  ImageRequest(RIRAUpdate& offers, ICommon& common, WorkingFolderUse& folder, Json::Value& answer)
       : offers_(offers),
         run_(common),
-        turn_(workingFolder, std::defer_lock),
+        folder_(folder),
+        turn_(folder.turn, std::defer_lock),
         answer_(answer),
         revertFollows_(answer["PR_PSID"] != "" || answer["PR_RECOV_REVT_UPD_SAREA"].asBool()) {}
 
   Result Run(const Held& held) {
     const Result result = AtBoundary(L"UIMGR", kFunction, failure_, [&] { return Make(held); });
     if (result < kNotDownloaded) return result;
+    if (folder_.imageWaits) return result;  // and the progress is that of its drive
     run_.common.GetSAreaDownloadInProgress() = 0;
     if (turn_) RemoveWorkingFolder(kFunction, "Fail to find dir with error:");
     return result;
   }
 
  private:
+  bool Enter() {
+    if (turn_.try_lock() && folder_.imageWaits) turn_.unlock();
+    return turn_.owns_lock();
+  }
+
   Result Make(const Held& held) {
     if (IsWorkingFolder(held.folder) && IsWorkingFolder(held.package.parent_path())) {
-      if (!turn_.try_lock()) return kNotDownloaded;
+      if (!Enter()) return kNotDownloaded;
       const std::wstring image =
           AtBoundary(L"UIMGR", kFunction, std::wstring(), [&] { return UnpackHeld(held); });
       Report(image.empty() ? kDownloading : kPreparing);
@@ -99,7 +106,7 @@ class ImageRequest {
     answer_["PR_KEY_STR"] = update.packageKey;
 
     failure_ = kNotDownloaded;
-    if (!turn_ && !turn_.try_lock()) return kNotDownloaded;
+    if (!turn_ && !Enter()) return kNotDownloaded;
     return Download(update);
   }
 
@@ -148,6 +155,7 @@ class ImageRequest {
     TP_LOG_AS(kFunction, L"UIMGR", Progress, L"Unzip done....");
     answer_["IMAGE_PATH"] = tp_strutils::WideToUTF8(image);
     answer_["IMAGE_DIR"] = Folder();
+    folder_.imageWaits = true;
     return kReady;
   }
 
@@ -157,6 +165,7 @@ class ImageRequest {
 
   RIRAUpdate& offers_;
   const UpdateRun run_;
+  WorkingFolderUse& folder_;
   std::unique_lock<std::mutex> turn_;
   Json::Value& answer_;
   const bool revertFollows_;
@@ -177,14 +186,19 @@ void RIRAUpdate::OnRequest_SAreaDownload(unsigned char disk, const std::string& 
   answer["PR_DISK_REFORMAT"] = reformat;
   answer["PR_RECOV_REVT_UPD_SAREA"] = recoverRevertUpdate;
   answer["REQ_RESULT"] =
-      ImageRequest(*this, *common_, workingFolder_, answer).Run({folder, zipPath, hash, key});
-  common_->SendP2FMessage(product::FeatureId("PR"), JsonText(answer).c_str());
+      ImageRequest(*this, *common_, folder_, answer).Run({folder, zipPath, hash, key});
+  if (common_->SendP2FMessage(product::FeatureId("PR"), JsonText(answer).c_str()) == 1) return;
+  // The feature is gone, so nothing will be reverted.
+  common_->GetSAreaDownloadInProgress() = 0;
+  OnRevertCompleted();
 }
 
 void RIRAUpdate::DeleteSAreaFiles(const std::string& folder) {
   if (IsWorkingFolder(folder)) {
-    const std::unique_lock turn(workingFolder_, std::try_to_lock);
-    if (!turn || RemoveUsedFiles(WorkingFolder())) return;  // else whoever is there will do it
+    const std::unique_lock turn(folder_.turn, std::try_to_lock);
+    if (!turn) return;  // whoever is there will do it
+    folder_.imageWaits = false;
+    if (RemoveUsedFiles(WorkingFolder())) return;
   }
   TP_LOG(L"UIMGR", Failure, L"Removal of SArea files failed ");
 }

@@ -51,16 +51,22 @@ void UpdateRun::SetT3DataForFWU(unsigned disk, eFWU_Err result) const {
   AtBoundary(L"UIMGR", __func__, [&] {
     const Drive drive = FindDrive(disk).value_or(Drive());
     const std::wstring target = UTF8ToWide(drive.newFwName);
-    if (result != FWU_DONE) return SendT3({drive.sn, drive.fr, target, L"FWUP", kFirmwareUpdated});
+    if (result != FWU_DONE)
+      return SendT3({drive.sn, drive.fr, target, L"FWUP", kFirmwareUpdated}, result);
     const Owned<ISICommon> health(common.GetFEATMODULES()->GetDIM()->GetNewSmartInfo_Common(disk));
     versions->CreateFWUpdateT3File(WideToUTF8(drive.sn), drive.newFwName,
                                    health ? health->GetPOC() : 0);
   });
 }
 
-void UpdateRun::SendT3(_T3DataSet report) const {
+void UpdateRun::SendT3(_T3DataSet report, unsigned result) const {
   if (!versions) return;
-  report.resultDetail = static_cast<int8_t>(versions->GetDetailErrorCode());
+  if (result != 1) {
+    // 0 is the success of another thread's download. The server would take it for ours.
+    const unsigned own = versions->GetBaseErrorCodeOthers() + result;
+    const int detail = versions->GetDetailErrorCode();
+    report.resultDetail = static_cast<int8_t>(detail == 0 ? own : detail);
+  }
   versions->SetResultInfo(report);
   versions->SendT3();
 }

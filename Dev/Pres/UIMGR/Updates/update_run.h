@@ -52,8 +52,9 @@ class UpdateRun {
   // Tells the server how a drive's firmware update went. A success is only noted: it is reported
   // when the new firmware runs.
   void SetT3DataForFWU(unsigned disk, eFWU_Err result) const;
-  // Sends a report, with the detail code as it is now.
-  void SendT3(_T3DataSet report) const;
+  // Sends a report of a run that ended with `result`; 1 is a success. A failure has the detail code
+  // as it is now.
+  void SendT3(_T3DataSet report, unsigned result) const;
   void SendFITDataImmediately() const;
 };
 
