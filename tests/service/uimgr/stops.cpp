@@ -110,6 +110,16 @@ TEST_F(Stopping, TheHistoryGoesWhileItsMonitorRests) {
   EXPECT_NE(Sent().back().find("true"), std::string::npos);
 }
 
+TEST_F(Stopping, TheHistoryStaysWhenItsMonitorWasSwitchedOnDuringAPause) {
+  const auto history = ProductFile("Hist.dat");
+  std::ofstream(history) << "rows";
+  EXPECT_TRUE(at.manager->PausePerfMon()) << "it is off";
+  mac::NSUserDefaults::standardUserDefaults().setString("DashHistOn", "on");
+  control::SetClockSpeed(100);
+  EXPECT_FALSE(at.manager->RemovePerfHistory()) << "the dashboard hasn't said that it rests";
+  EXPECT_TRUE(exists(history));
+}
+
 TEST_F(Stopping, TheEndWaitsForTheUninstallReportButNotInAScan) {
   std::ofstream(ProductFile("DIDIRIROZ_EDI")).flush();
   ++at.manager->state.scanInProgress;
