@@ -26,8 +26,6 @@ namespace {
 
 constexpr wchar_t kModule[] = L"FEATMODULES";
 
-bool Fails(const char* what) { return mac::machine::Fault("featmodules", {what}).has_value(); }
-
 std::atomic<bool> exists = false;
 
 // For a plug-in that can't be ended: it may use static objects of any library, so the process ends
@@ -99,7 +97,8 @@ class FeatureModules : public FEATMODULES, public IFeatCommonObjs {
     AtBoundary(kModule, __func__, [&] {
       // The drives' records need the speeds of the USB ports.
       if (firstScan) UpdateHost(&ISIM::UpdateSysInfo);
-      auto found = Fails("scan") ? nullptr : HandedOut<ISILDevIndexList>([&](auto** list) {
+      const bool fails = mac::machine::Fault("featmodules", {"scan"}).has_value();
+      auto found = fails ? nullptr : HandedOut<ISILDevIndexList>([&](auto** list) {
         return storage_.manager.Scan(list);
       });
       const Held all = claims_.All();
@@ -115,7 +114,6 @@ class FeatureModules : public FEATMODULES, public IFeatCommonObjs {
 
   int AuthenticateDrives(IAuthResult** out, const __IAuthRequired& targets) override {
     return AtBoundary(kModule, __func__, 2, [&] {
-      if (Fails("auth")) return 2;
       auto result = Authenticate(targets, *drives_, storage_, claims_);
       if (!result) return 2;
       *out = result.release();
@@ -195,7 +193,7 @@ class FeatureModules : public FEATMODULES, public IFeatCommonObjs {
 
 extern "C" EXPORTED int GetNewFEATMODULES(FEATMODULES** out) {
   return AtBoundary(kModule, __func__, 2, [&] {
-    if (exists || Fails("init")) return 2;
+    if (exists) return 2;
     auto modules = std::make_unique<FeatureModules>();
     if (!modules->Make()) return 2;
     *out = modules.release();

@@ -10,7 +10,6 @@
 #include "Dev/Foun/json.h"
 #include "Dev/Foun/loaded_library.h"
 #include "mac/clock.h"
-#include "mac/machine/machine.h"
 #include "outside/featmodules/messages.h"
 
 using std::chrono::seconds;
@@ -187,7 +186,6 @@ void PlugIns::Live(PlugIn& plugin) {
 }
 
 bool PlugIns::Make(PlugIn& plugin) {
-  if (mac::machine::Fault("featmodules", {plugin.name})) return false;
   plugin.library = LoadedLibrary(plugin.name);
   const auto create = plugin.library.Find<CreateFeatureFunction>("CreateNewObject");
   if (create == nullptr || create(&plugin.object) != 1 || plugin.object == nullptr) return false;

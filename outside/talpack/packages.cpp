@@ -63,6 +63,7 @@ void WritePackage(const fs::path& catalogue, const std::string& name, const std:
 // In place of the older one for the same.
 void Enter(const fs::path& file, const Json::Value& entry) {
   const FileLock lock(file.string() + ".lock");
+  if (!lock) throw std::runtime_error("cannot lock " + file.string());
   Json::Value catalogue = ParseJson(ReadWholeFile(file).value_or("{}")).value();
   Json::Value updates(Json::arrayValue);
   for (const Json::Value& other : catalogue["UPDATES"]) {

@@ -84,8 +84,9 @@ constexpr FeatureRequest kForService[] = {
     {"resetAutoBackupStatus",
      [](const Message& m) { m.service.GetAutoBackups().ResetAutoBackupStatus(m.Text("result")); }},
     {"RequestToDownload_SArea", DownloadSecureArea, true},
-    {"deleteSAreaFiles", [](const Message& m) { m.uiManager.DeleteSAreaFiles(m.Text("DIR_PATH")); },
-     true},
+    // At once: behind a waiting request it would take that one's files.
+    {"deleteSAreaFiles",
+     [](const Message& m) { m.uiManager.DeleteSAreaFiles(m.Text("DIR_PATH")); }},
 };
 
 // The performance optimisation names itself as the receiver of what it asks of the service.

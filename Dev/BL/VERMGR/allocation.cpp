@@ -41,12 +41,6 @@ eFM_Err CheckVersions(const fs::path& staged, const std::vector<fs::path>& files
   return kDone;
 }
 
-std::vector<fs::path> EntriesOf(const fs::path& folder) {
-  std::vector<fs::path> entries;
-  for (const fs::path& entry : fs::directory_iterator(folder)) entries.push_back(entry);
-  return entries;
-}
-
 }  // namespace
 
 eFM_Err FunctionManager::FunctionAllocateExecute(const std::wstring& folder,
@@ -102,14 +96,10 @@ std::optional<std::string> FunctionManager::OfferedVersion(const std::string& mo
 bool FunctionManager::CheckRollbackModuleBeforeFirstScan() {
   return AtBoundary(L"VERMGR", __func__, false, [] {
     const auto lock = FileOperations();
-    bool whole = true;
+    const bool whole = FileReplacement::RollbackAll(LibrariesFolder());
     for (const fs::path& entry : EntriesOf(LibrariesFolder())) {
       const std::string name = entry.filename();
-      const size_t backup = name.find(kBackupMark);
-      if (backup != std::string::npos)
-        whole =
-            FileReplacement(LibrariesFolder(), name.substr(0, backup)).RollbackOldFiles() && whole;
-      else if (name.find(kStagingMark) != std::string::npos || name == kArchives)
+      if (name.find(kStagingMark) != std::string::npos || name == kArchives)
         ClearNotUseFileAndFolder(entry);
     }
     return whole;

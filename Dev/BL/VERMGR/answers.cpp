@@ -2,9 +2,9 @@
 
 #include <optional>
 
+#include "Dev/Foun/boundary.h"
 #include "Dev/Foun/installation.h"
 #include "Dev/Foun/json.h"
-#include "Dev/Foun/logger.h"
 
 namespace {
 
@@ -21,18 +21,18 @@ std::string Text(const Value& object, const std::string& member) {
 
 // Runs `read` on the answer. `which` is its number in the log.
 template <class Read>
-bool Parse(const std::string& text, const char* which, Read read) try {
-  const std::optional<Value> answer = ParseJson(text);
-  if (!answer || answer->size() == 0) {
-    TP_LOG_AS("ParseJsonString", L"VERMGR", Failure,
+bool Parse(const std::string& text, const char* which, Read read) {
+  constexpr char kFunction[] = "ParseJsonString";
+  return AtBoundary(L"VERMGR", kFunction, false, [&] {
+    const std::optional<Value> answer = ParseJson(text);
+    if (answer && answer->size() != 0) {
+      read(*answer);
+      return true;
+    }
+    TP_LOG_AS(kFunction, L"VERMGR", Failure,
               L"Fail to parsing " << which << L" data_" << (answer ? 2 : 1));
     return false;
-  }
-  read(*answer);
-  return true;
-} catch (const std::exception&) {
-  TP_LOG_EXCEPTION("ParseJsonString", L"VERMGR");
-  return false;
+  });
 }
 
 template <class Record>

@@ -51,7 +51,7 @@ fs::path FileReplacement::GetCopyPath(const fs::path& file) const {
 }
 
 eFM_Err FileReplacement::Run(const fs::path& staged, const std::vector<fs::path>& files) const {
-  if (!RollbackOldFiles()) return FAIL_BACKUP;  // an earlier one's
+  if (!RollbackAll(libraries_)) return FAIL_BACKUP;
   const eFM_Err result = AtBoundary(L"VERMGR", "ApplyNewFiles", UNEXPECTED, [&] {
     if (!Begin(files)) return NO_BACKUP_FOLDER;
     if (!BackupOldFiles(files)) return FAIL_BACKUP;
@@ -104,6 +104,19 @@ bool FileReplacement::End() const {
   return Move("ApplyNewFiles", "Failed to move the file", backup_, aside_);
 }
 
+bool FileReplacement::RollbackAll(const fs::path& libraries) {
+  return AtBoundary(L"VERMGR", __func__, false, [&] {
+    bool whole = true;
+    for (const fs::path& entry : EntriesOf(libraries)) {
+      const std::string name = entry.filename();
+      const size_t mark = name.find(kBackupMark);
+      if (mark == std::string::npos) continue;
+      whole = FileReplacement(libraries, name.substr(0, mark)).RollbackOldFiles() && whole;
+    }
+    return whole;
+  });
+}
+
 bool FileReplacement::RollbackOldFiles() const {
   return AtBoundary(L"VERMGR", __func__, false, [&] {
     if (!IsThere(backup_)) return true;
@@ -139,6 +152,12 @@ bool FileReplacement::RemoveNewFiles() const {
   std::error_code failed;
   if (whole) fs::remove(backup_ / kNewFiles, failed);
   return whole && !failed;
+}
+
+std::vector<fs::path> EntriesOf(const fs::path& folder) {
+  std::vector<fs::path> entries;
+  for (const fs::path& entry : fs::directory_iterator(folder)) entries.push_back(entry);
+  return entries;
 }
 
 std::vector<fs::path> FindAllFileAndDir(const fs::path& folder) {

@@ -22,14 +22,16 @@ class FileReplacement {
   FileReplacement(const ghc::filesystem::path& libraries, const std::string& module);
 
   // Moves the files, whose paths are relative to `staged`. What is in "Resources" goes to the
-  // folder of that name beside the libraries' own. On failure the old files are back.
+  // folder of that name beside the libraries' own. On failure the old files are back. Nothing is
+  // moved while old files of any module aren't back yet: they would come over the new ones later.
   eFM_Err Run(const ghc::filesystem::path& staged,
               const std::vector<ghc::filesystem::path>& files) const;
 
-  // After one that was cut short. False: some old file isn't back yet, and another try may help.
-  bool RollbackOldFiles() const;
+  // After those that were cut short. False: some old file isn't back yet, and another try may help.
+  static bool RollbackAll(const ghc::filesystem::path& libraries);
 
  private:
+  bool RollbackOldFiles() const;
   ghc::filesystem::path GetCopyPath(const ghc::filesystem::path& file) const;
   bool Begin(const std::vector<ghc::filesystem::path>& files) const;
   bool BackupOldFiles(const std::vector<ghc::filesystem::path>& files) const;
@@ -41,6 +43,8 @@ class FileReplacement {
   const ghc::filesystem::path libraries_, backup_;
   const ghc::filesystem::path aside_;  // the backup folder before it holds, and afterwards
 };
+
+std::vector<ghc::filesystem::path> EntriesOf(const ghc::filesystem::path& folder);
 
 // The paths of all that lies in the folder and is no folder itself, relative to it. Links are not
 // followed.

@@ -69,3 +69,18 @@ class ICommon : public IUIManager {
   virtual void (*GetNotifyNetworkStateCbFunc())() = 0;
   virtual FirmwareUpdateCallback GetNotifyFirmwareUpdateCbFunc() = 0;
 };
+
+// After a module's update: the lists have its new version at once, not only after the next scan.
+inline void _RemoveUpdateAvailableFlag(ICommon& common, unsigned number,
+                                       const std::string& version) {
+  const auto mark = [&](UIM_FuncInfo& feature) {
+    feature.info.updateAvail = false;
+    feature.info.loVersion = version;
+  };
+  std::lock_guard lock(common.GetListsMutex());
+  const auto found = common.GetAddFeatList().find(number);
+  if (found != common.GetAddFeatList().end()) mark(found->second);
+  for (AdditionalFeatureForOneDrive& drive : common.GetAdditionalFeatList())
+    for (UIM_FuncInfo& feature : drive.funcList)
+      if (feature.id == number) mark(feature);
+}

@@ -56,6 +56,7 @@ bool DriveAcceleration::FindModule(const std::wstring& serialNumber, const std::
               L"Invalid feature load request[" << number << L"]");
     return false;
   }
+  number_ = number;
   const FuncInfo& module = feature->second.info;
   request.functionName = request.originName = module.name;
   request.currentVersion = module.loVersion;
@@ -88,6 +89,7 @@ bool DriveAcceleration::DownloadVardenUpdate(const char* serialNumber, const wch
     TP_LOG(L"UIMGR", Failure, L"Module download failed");
     return false;
   }
+  version_ = request.latestVersion;
   downloadedBy_ = versions;
   moduleUpdates_ = state_.moduleUpdates;
   return true;
@@ -107,6 +109,7 @@ bool DriveAcceleration::ReplaceVardenUpdate() {
     return false;
   }
   versions->SetUpdateStatusComplete();
+  _RemoveUpdateAvailableFlag(common_, number_, version_);
   return true;
 }
 

@@ -31,7 +31,9 @@ class DriveAcceleration {
 
   ICommon& common_;
   UIMgrState& state_;
-  // Both are guarded by the update gate.
+  // The update gate guards what follows: what was downloaded.
   std::shared_ptr<IVM> downloadedBy_;
+  unsigned number_ = 0;  // the feature's
+  std::string version_;
   unsigned moduleUpdates_ = 0;  // how many there had been
 };

@@ -37,6 +37,8 @@ bool Switch(FeatureMessages& messages, bool on) {
 bool PerfMonitor::Pause() {
   std::unique_lock lock(perfMonMut_);
   ++pauses_;
+  // Also during another's pause: the user may have switched the history on since.
+  wanted_ = state_ = kUnknown;
   Tell(lock);
   return mac::AwaitOther(answered_, lock, kPatience, [this] { return state_ == kStopped; });
 }

@@ -1,7 +1,7 @@
 // The dashboard's performance monitor, which has the history open while it runs.
 //
 // The dashboard is told to stop or start it, and says so when it has. Several may want it to rest
-// at the same time: only the first pause stops it, and only the last resume starts it.
+// at the same time: each pause makes sure that it rests, and only the last resume starts it.
 
 #pragma once
 

@@ -237,7 +237,7 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
                  std::initializer_list<Flag> flags);
   int TakeOwnership(const Bytes& msid, bool& isFresh);
   int GrantRights(Bytes&& msid);
-  bool IsHalfSetUp();
+  bool IsHalfSetUp(const Bytes& msid);
   int ReadStatus();
   int ReadFingerprints();
   void KeepStatus(const Bytes& record);

@@ -36,14 +36,21 @@ int ZOR_UsbNVMeWithTCG::InitTCGDevice() {
     bool isFresh = false;
     const int owned = TakeOwnership(msid, isFresh);
     if (owned == eResult_Done && isFresh) return GrantRights(std::move(msid));
-    return IsHalfSetUp() ? GrantRights(std::move(msid)) : owned;
+    return IsHalfSetUp(msid) ? GrantRights(std::move(msid)) : owned;
   });
 }
 
 // An earlier first use was cut short after the drive had changed hands: nobody may read its record
-// yet, which comes with the rights.
-bool ZOR_UsbNVMeWithTCG::IsHalfSetUp() {
-  return CheckStatus() != eResult_Done && m_info.structVersion.empty();
+// yet, which comes with the rights, and its administrator finds it empty.
+bool ZOR_UsbNVMeWithTCG::IsHalfSetUp(const Bytes& msid) {
+  if (CheckStatus() == eResult_Done || !m_info.structVersion.empty()) return false;
+  const Bytes never(RIRADataStore::kOurStructVersion.size());
+  ScopedSession session(this, "InitTCGDevice");
+  return session.Step(session.Begin(eUID::LockingSP, eUID::Admin1, msid, false),
+                      L"Failed to begin the session, ret: ") &&
+         session.Step(GetTable(eUID::DataStore, RIRADataStore::kStructVersion, never.size()),
+                      L"Failed to get data from data store") &&
+         m_parser.GetBytes(1) == never;
 }
 
 // Activates the Locking SP and replaces the drive owner's credential by one that nobody knows.

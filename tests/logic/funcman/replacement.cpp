@@ -2,7 +2,9 @@
 // ends.
 
 #include "Dev/BL/VERMGR/downloaded_files.h"
+#include "Dev/BL/VERMGR/file_replacement.h"
 #include "Dev/BL/VERMGR/sign_checker.h"
+#include "mac/bundle.h"
 #include "tests/logic/funcman/product.h"
 #include "tests/support/file_faults.h"
 
@@ -167,6 +169,19 @@ TEST_F(Replacing, AFailureBringsTheOldFilesBack) {
   Copy(new_, staged_);
   EXPECT_EQ(Install(), kDone);
   EXPECT_EQ(ReadWholeFile(application_ / "Resources/picture"), "new");
+}
+
+// They would else come over the new files at the next start.
+TEST_F(Replacing, OldFilesOfAnotherModuleComeBackFirst) {
+  const fs::path old = libraries_ / (std::string("OTHER") + kBackupMark);
+  WriteCode(old / "libmod.dylib", "0.9.0");
+  Write(old / "folder/file", "its folder has gone");
+  Copy(new_, staged_);
+  EXPECT_EQ(Install(), FAIL_BACKUP);
+  fs::create_directory(libraries_ / "folder");
+  EXPECT_EQ(Install(), kDone);
+  StartAgain();
+  EXPECT_EQ(mac::CodeVersion(libraries_ / "libmod.dylib"), "2.0.0");
 }
 
 TEST_F(Replacing, WhatIsCheckedBeforeItMayRun) {

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "Dev/Foun/host.h"
 #include "Dev/Foun/loaded_library.h"
 #include "outside/include/vardenlogic.h"
+#include "tests/support/installed_product.h"
 #include "tests/support/machine.h"
 
 namespace {
@@ -65,13 +65,12 @@ TEST(DriveAcceleration, TellsWhyItIsNotSupported) {
 
 TEST(DriveAcceleration, WritesItsFileBesideTheLibraries) {
   const control::TestMachine mac;
-  const auto file = OSAL::SystemUtilsImplMac::MakeNativePath(
-      OSAL::SystemUtilsImplMac::GetCurrentExeDir() + L"/REML.enc");
-  ghc::filesystem::remove(file);
+  const InstalledProduct product({"libVARDENLOGIC.dylib"});
+  const auto file = product.libraries / "REML.enc";
   const auto create = [](IVARDENLOGIC& logic) { return logic.CreateREMLFile(); };
   Macctl("fault varden file");
   EXPECT_EQ(Ask(create)[0], 0u);
   EXPECT_FALSE(ghc::filesystem::exists(file));
   EXPECT_EQ(Ask(create)[0], 1u);
-  EXPECT_TRUE(ghc::filesystem::remove(file));
+  EXPECT_TRUE(ghc::filesystem::exists(file));
 }

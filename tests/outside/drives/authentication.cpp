@@ -3,8 +3,11 @@
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 
+#include <future>
+
 #include "Dev/Foun/installation.h"
 #include "outside/include/dauth.h"
+#include "tests/support/freed_memory.h"
 #include "tests/support/service.h"
 
 namespace {
@@ -70,6 +73,22 @@ TEST(Authentication, OnEveryRoad) {
   for (const char* drive : {"sata", "usb-nvme", "flash"}) EXPECT_EQ(ask(drive), 2) << drive;
 }
 
+// A drive gives its answer to whoever asks first.
+TEST(Authentication, TwoAskAtOnce) {
+  const Service service({"sata", "thunderbolt", "usb-sata", "usb-nvme"});
+  for (const std::string drive : {"sata", "thunderbolt", "usb-sata", "usb-nvme"}) {
+    const auto proofs = [&] {
+      int count = 0;
+      for (int i = 0; i < 20; ++i)
+        count += AuthenticateDrive(&service.Manager(), &service.Index(drive)) == 1;
+      return count;
+    };
+    auto others = std::async(std::launch::async, proofs);
+    EXPECT_EQ(proofs(), 20) << drive;
+    EXPECT_EQ(others.get(), 20) << drive;
+  }
+}
+
 TEST(Authentication, NothingButTheAnswerToThisChallenge) {
   const control::TestMachine mac;
   const Request drive(ISILDevIndex::NVME, "");
@@ -100,3 +119,17 @@ TEST(Authentication, NothingButTheAnswerToThisChallenge) {
     EXPECT_EQ(AuthenticateDrive(&manager, &drive), 2) << name;
   }
 }
+
+#ifdef WATCHES_FREED_MEMORY
+TEST(Authentication, LeavesNoTraceOfItsKey) {
+  const control::TestMachine mac;
+  const Request drive(ISILDevIndex::NVME, "");
+  const Bytes key = InstallationKey("DriveAuthKey", 32).value();
+  PlayedManager manager;
+  manager.execute = [](Bytes&) { return 1; };
+  const FreedMemory freed({key.begin(), key.end()});
+  EXPECT_EQ(AuthenticateDrive(&manager, &drive), 2);
+  EXPECT_EQ(manager.challenges.size(), 1u);
+  EXPECT_EQ(freed.Traces(), 0);
+}
+#endif

@@ -11,7 +11,7 @@ namespace {
 
 class Storage : public Modules {
  protected:
-  Storage() : Modules({"sata", "usb-nvme", "usb-sata"}) {
+  Storage() : Modules({"sata", "usb-nvme", "usb-sata", "sd-card"}) {
     StartDesktopApplication();
     modules->LoadZOR();
     modules->ScanDevices(false);
@@ -120,7 +120,8 @@ TEST_F(Storage, OnlyTargetsAreAuthenticated) {
     return HandedOut<IAuthResult>(
         [&](IAuthResult** out) { return modules->AuthenticateDrives(out, targets); });
   };
-  const unsigned genuine = NumberOf("usb-nvme"), foreign = NumberOf("sata");
+  const unsigned genuine = NumberOf("usb-nvme"), foreign = NumberOf("sata"),
+                 card = NumberOf("sd-card");
   EXPECT_FALSE(ask()->IsAuthenticated(genuine));
 
   targets.disks = {genuine, foreign};
@@ -130,6 +131,13 @@ TEST_F(Storage, OnlyTargetsAreAuthenticated) {
   EXPECT_STREQ(result->GetAuthFWRevision(genuine), RecordOf("usb-nvme")->GetFWRevision());
   EXPECT_FALSE(result->IsAuthenticated(foreign));
   EXPECT_EQ(result->GetAuthSerialNo(foreign), nullptr);
+
+  targets.disks = {card};
+  EXPECT_TRUE(ask()->IsAuthenticated(card));
+  const std::string unit = DiskOf("sd-card").substr(4);
+  Macctl("detach sd-card");
+  Macctl("attach other-card like=sd-card unit=" + unit);
+  EXPECT_FALSE(ask()->IsAuthenticated(card)) << "that is another one's proof";
 
   fs::remove(folder / "libDAUTH.dylib");
   EXPECT_FALSE(ask());

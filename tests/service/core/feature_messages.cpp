@@ -107,26 +107,28 @@ TEST(FeatureMessages, DueBackupsAreToldUnlessTheUserIsBusy) {
   EXPECT_EQ(ui.NextEvent()["cmd"], "startWMI_Resp");
 }
 
-// A download can only be cancelled when the messages go on meanwhile.
+// A download can only be cancelled when the messages go on meanwhile. And files that are done with
+// don't wait behind the next download, whose files would go with them.
 TEST(FeatureMessages, LongRequestsFollowEachOtherElsewhere) {
   RunningService running;
   ASSERT_TRUE(running.service.Start());
   MockUIManager& uiManager = running.uiManager;
-  std::promise<void> cancelled, done;
+  std::promise<void> deleted, done;
   {
     InSequence inOrder;
     EXPECT_CALL(uiManager,
                 OnRequest_SAreaDownload(4, "psid", true, false, "dir", "zip", "hash", "key"))
-        .WillOnce([&](auto&&...) { cancelled.get_future().wait(); });
-    EXPECT_CALL(uiManager, DeleteSAreaFiles("dir")).WillOnce([&] { done.set_value(); });
+        .WillOnce([&](auto&&...) { deleted.get_future().wait(); });
+    EXPECT_CALL(uiManager, OnRequest_SAreaDownload(5, "", false, false, "", "", "", ""))
+        .WillOnce([&](auto&&...) { done.set_value(); });
   }
-  EXPECT_CALL(uiManager, OnPerfMonStopped).WillOnce([&] { cancelled.set_value(); });
+  EXPECT_CALL(uiManager, DeleteSAreaFiles("dir")).WillOnce([&] { deleted.set_value(); });
 
   Request(R"("cmd":"RequestToDownload_SArea","PR_DISK_INDEX":260,"PR_PSID":"psid",
              "PR_DISK_REFORMAT":true,"PR_DIR_PATH":"dir","PR_ZIP_PATH":"zip","PR_HASH":"hash",
              "PR_KEY":"key")");
+  Request(R"("cmd":"RequestToDownload_SArea","PR_DISK_INDEX":5)");
   Request(R"("cmd":"deleteSAreaFiles","DIR_PATH":"dir")");
-  Request(R"("cmd":"PerfMonStopped")");
   done.get_future().wait();
 }
 

@@ -70,6 +70,9 @@ TEST_F(Acceleration, WhatWasDownloadedIsInstalledAfterARescan) {
   EXPECT_EQ(server.request, "VARDEN M 1.0 1.1 S");
   Rescan(next);
   EXPECT_TRUE(steps.ReplaceVardenUpdate());
+  FeatureMap features;
+  at.manager->GetFeatureList(features);
+  EXPECT_EQ(features[30].info.loVersion, "1.1") << "or the same update is fetched again";
   EXPECT_TRUE(steps.DownloadVardenUpdate("S", L"VARDEN"));
   EXPECT_TRUE(steps.ForceDeleteVardenUpdate());
   EXPECT_FALSE(steps.ForceDeleteVardenUpdate());

@@ -55,6 +55,18 @@ TEST(SetUp, CutShortIsFinishedTheNextTime) {
   }
 }
 
+// One that is in use isn't taken for such a drive when its record can't be read.
+TEST(SetUp, ALostAnswerDoesNotBeginItAnew) {
+  const ServiceOn mac({kDrive});
+  Macctl("drive " + kDrive + " mode=2");
+  const Portable portable = Found(kDrive);
+  ASSERT_EQ(portable->Init(false), 1);
+  Macctl("fault drive.tcg " + kDrive + " code=0x3F match=F8A80000100100000000");
+  EXPECT_EQ(portable->InitTCGDevice(), 2);
+  EXPECT_EQ(Macctl("show faults").size(), 0u);
+  EXPECT_EQ(ModeOf(kDrive), ISIL_PortableSSD::eMode_SecurityOff);
+}
+
 TEST(SetUp, NameWithoutPassword) {
   const ServiceOn mac({kDrive});
   Macctl("drive " + kDrive + " mode=1");

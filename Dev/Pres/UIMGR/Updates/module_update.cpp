@@ -93,19 +93,6 @@ bool FindFeature(ICommon& common, UIM_FuncInfo& feature) {
   return true;
 }
 
-void _RemoveUpdateAvailableFlag(ICommon& common, unsigned number, const std::string& version) {
-  const auto mark = [&](UIM_FuncInfo& feature) {
-    feature.info.updateAvail = false;
-    feature.info.loVersion = version;
-  };
-  std::lock_guard lock(common.GetListsMutex());
-  const auto found = common.GetAddFeatList().find(number);
-  if (found != common.GetAddFeatList().end()) mark(found->second);
-  for (Drive& drive : common.GetAdditionalFeatList())
-    for (UIM_FuncInfo& feature : drive.funcList)
-      if (feature.id == number) mark(feature);
-}
-
 unsigned Replace(const UpdateRun& run, const Drive& drive, const UIM_FuncInfo& feature) {
   const auto failure = [](Result result, const char* text) {
     TP_LOG_AS(kFunction, L"UIMGR", Failure, text);

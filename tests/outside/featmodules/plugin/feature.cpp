@@ -33,15 +33,16 @@ class TestFeature : public PlainFeature {
   int ProcessCmd(const char* json) override {
     Misbehave("command");
     const std::string command = json;
-    std::unique_lock lock(mutex_);
-    if (command.find(":9") != std::string::npos) {
-      stopped_ = true;
-      changed_.notify_all();
-    } else if (command == "wait") {
+    if (command == "wait") {
+      std::unique_lock lock(mutex_);
       changed_.wait(lock, [&] { return stopped_; });
     }
-    lock.unlock();
     PushMessageToFEATMODULES(GetRespGUID(), json, true);
+    if (command.find(":9") != std::string::npos) {
+      const std::lock_guard lock(mutex_);
+      stopped_ = true;
+      changed_.notify_all();
+    }
     return 1;
   }
   void Release() override {
