@@ -2,8 +2,10 @@
 
 #include "mac/bundle.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 
 #include "mac/machine/files.h"
 #include "mac/machine/machine.h"
@@ -53,15 +55,31 @@ std::string CodeVersion(const std::string& path) {
   if (std::optional<NSBundle> bundle = NSBundle::bundleWithPath(path)) {
     return bundle->objectForInfoDictionaryKey("CFBundleVersion");
   }
-  std::optional<std::string> file = machine::ReadFile(path);
-  if (!file) return {};
   // Put together here, or this library would find the text in itself.
   const std::string stamp = std::string("mac-code-") + "version=";
-  size_t begin = file->find(stamp);
-  if (begin == std::string::npos) return {};
-  begin += stamp.size();
-  size_t end = file->find(';', begin);
-  return end == std::string::npos || end - begin > 64 ? "" : file->substr(begin, end - begin);
+  constexpr size_t kLongest = 64, kPiece = 1 << 16;
+  // Libraries are large, so only a piece is held, with the end of the one before.
+  std::error_code ignored;
+  if (!std::filesystem::is_regular_file(path, ignored)) return {};
+  std::ifstream file(path, std::ios::binary);
+  std::string text;
+  while (file) {
+    text.erase(0, text.size() - std::min(text.size(), stamp.size() + kLongest));
+    const size_t kept = text.size();
+    text.resize(kept + kPiece);
+    file.read(&text[kept], kPiece);
+    text.resize(kept + static_cast<size_t>(file.gcount()));
+
+    size_t begin = text.find(stamp);
+    if (begin == std::string::npos) continue;
+    begin += stamp.size();
+    const size_t end = text.find(';', begin);
+    if (end != std::string::npos) {
+      return end - begin > kLongest ? "" : text.substr(begin, end - begin);
+    }
+    if (text.size() - begin > kLongest) return {};
+  }
+  return {};
 }
 
 }  // namespace mac

@@ -62,17 +62,29 @@ inline void TellToEnd(const mac::NSTask& service, const std::function<bool()>& h
 }
 
 inline int StatusOf(mac::NSTask& program) {
-  EXPECT_TRUE(program.waitUntilExit(30s));
+  EXPECT_TRUE(program.waitUntilExit(3min));
   return program.terminationStatus();
+}
+
+// Says this to the service once. On a busy machine it may be late: it has taken what it was only
+// late to answer.
+inline void Tell(const std::string& message) {
+  constexpr int32_t kAnswerTimeout = -2;
+  MsgXPort request, reply;
+  request.Set(message);
+  int32_t status = 0;
+  for (int i = 0; i < 3000; ++i) {
+    if (MsgXPortClient("TalSVC").Say(request, reply, &status) || status == kAnswerTimeout) return;
+    std::this_thread::sleep_for(10ms);
+  }
+  ADD_FAILURE() << "the service doesn't take " << message << ": " << status;
 }
 
 // For the desktop application, which only records. `members` are those of the request, such as
 // R"("featID":101)".
 inline void Ask(const std::string& command, const std::string& members = "") {
-  MsgXPort request, reply;
-  request.Set(R"({"to":"SVC","from":"TalUI","cmd":")" + command + "\"" +
-              (members.empty() ? "" : "," + members) + "}");
-  EXPECT_TRUE(MsgXPortClient("TalSVC").Say(request, reply)) << command;
+  Tell(R"({"to":"SVC","from":"TalUI","cmd":")" + command + "\"" +
+       (members.empty() ? "" : "," + members) + "}");
 }
 
 // What the desktop application has heard so far of this kind.

@@ -43,14 +43,7 @@ class Product {
     message["from"] = kPort;
     message["cmd"] = command;
     message["params"] = params;
-    MsgXPort request, reply;
-    request.Set(JsonText(message));
-    // On a busy machine the service may be late. It has taken what it was only late to answer.
-    constexpr int32_t kAnswerTimeout = -2;
-    int32_t status = 0;
-    while (!MsgXPortClient("TalSVC").Say(request, reply, &status) && status != kAnswerTimeout) {
-      std::this_thread::sleep_for(10ms);
-    }
+    ::Tell(JsonText(message));
   }
 
   // The answer to a request of this name.

@@ -28,6 +28,7 @@ class RunningService : public testing::Test {
     Await([] { return mac::CFMessagePortCreateRemote("TalSVC") != nullptr; });
     Ask("registerName", R"("params":{"uiMsgServerName":"TalUI"})");
     for (size_t i = 0; i == 0 || Next("status", i - 1)["param"]["status"] != "idle"; ++i) {
+      std::this_thread::sleep_for(100ms);  // leaves the processor to the scan
       Ask("queryState");
     }
   }

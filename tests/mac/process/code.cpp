@@ -64,8 +64,10 @@ TEST(Bundle, TellsVersionsWithoutLoading) {
   Folder folder;
   folder.Write("X.app/Contents/Info.plist", InfoList("CFBundleVersion", "5.0.1"));
   EXPECT_EQ(mac::CodeVersion(folder.path / "X.app"), "5.0.1");
-  EXPECT_EQ(mac::CodeVersion(folder.Write("lib", std::string("..mac-code-") + "version=8.3.0;..")),
-            "8.3.0");
+  for (size_t before : {2, 65530}) {  // libraries are read in pieces
+    const std::string library = std::string(before, '.') + "mac-code-" + "version=8.3.0;..";
+    EXPECT_EQ(mac::CodeVersion(folder.Write("lib", library)), "8.3.0") << before;
+  }
   EXPECT_EQ(mac::CodeVersion(folder.Write("plain", "no stamp")), "");
   EXPECT_EQ(mac::CodeVersion(folder.path / "missing"), "");
 }
