@@ -4,8 +4,8 @@
 //   Encrypt(...);
 //   EXPECT_EQ(freed.Traces(), 0);
 //
-// It replaces `free`: include it in one source file of a test program. The address sanitizer has a
-// free of its own, so leave such tests out there (`__SANITIZE_ADDRESS__`).
+// It replaces `free`: include it in one source file of a test program. The sanitizers have a
+// free of their own, so leave such tests out there (`__SANITIZE_ADDRESS__`, `__SANITIZE_THREAD__`).
 
 #pragma once
 

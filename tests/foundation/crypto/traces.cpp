@@ -1,6 +1,6 @@
 // The in-house cryptography leaves no secret behind in memory.
 
-#ifndef __SANITIZE_ADDRESS__
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 #include <gtest/gtest.h>
 

@@ -47,7 +47,7 @@ TEST(Installation, ReadsWhateverTheFileHolds) {
     EXPECT_FALSE(InstallationText(none)) << none;
 }
 
-#ifndef __SANITIZE_ADDRESS__
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #include "tests/support/freed_memory.h"
 
 TEST(Installation, KeysLeaveNoTraceInMemory) {

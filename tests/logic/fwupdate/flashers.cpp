@@ -3,7 +3,7 @@
 #include <openssl/sha.h>
 
 #include "tests/logic/fwupdate/updates.h"
-#ifndef __SANITIZE_ADDRESS__
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #include "tests/support/freed_memory.h"
 #endif
 
@@ -70,7 +70,7 @@ TEST_F(Flashers, NextPackageMayBringANewOne) {
   EXPECT_EQ(Update(Packed(files)), 4) << "this one wants an archive";
 }
 
-#ifndef __SANITIZE_ADDRESS__
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST_F(Flashers, PackageKeyIsNotKept) {
   const UpdatePackage package = Packed({{"FW/DSRD.enc", kList}, {"FW/image.enc", "an image"}});
   const Bytes key = package.Key();

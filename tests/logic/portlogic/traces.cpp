@@ -1,6 +1,6 @@
 // Passwords and PSIDs pass through the manager and leave no trace in memory.
 
-#ifndef __SANITIZE_ADDRESS__
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 #include "owner.h"
 #include "played_drive.h"

@@ -1,6 +1,6 @@
 // Passwords, and the credentials that a drive hands out, leave no trace in memory.
 
-#ifndef __SANITIZE_ADDRESS__
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 #include "portable.h"
 #include "tests/support/fake_transfer.h"
