@@ -4,10 +4,13 @@
 //   Encrypt(...);
 //   EXPECT_EQ(freed.Traces(), 0);
 //
-// It replaces `free`: include it in one source file of a test program. The sanitizers have a
-// free of their own, so leave such tests out there (`__SANITIZE_ADDRESS__`, `__SANITIZE_THREAD__`).
+// It replaces `free`: include it in one source file of a test program. Sanitizers of addresses and
+// threads have a `free` of their own, so such tests stand within `#ifdef WATCHES_FREED_MEMORY`.
 
 #pragma once
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#define WATCHES_FREED_MEMORY
 
 #include <malloc.h>
 
@@ -48,3 +51,5 @@ extern "C" void free(void* memory) {
   FreedMemory::Look(memory);
   __libc_free(memory);
 }
+
+#endif

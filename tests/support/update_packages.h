@@ -62,8 +62,9 @@ inline UpdatePackage Downloaded(const std::string& function, const PackageOption
   return PackageIn(folder, name, key, version);
 }
 
-// A package with these files, each encrypted.
-inline UpdatePackage Packed(const std::map<std::string, std::string>& files) {
+// A package with these files, each encrypted, and on demand a link that leads out of it.
+inline UpdatePackage Packed(const std::map<std::string, std::string>& files,
+                            const std::string& link = "") {
   const std::string key = "YSBrZXkgb2YganVzdCB0aGlydHktdHdvIGxldHRlcnM=";
   const ghc::filesystem::path folder = DownloadFolder();
   const UpdatePackage package = PackageIn(folder, "package.zip", key, "image");
@@ -76,6 +77,7 @@ inline UpdatePackage Packed(const std::map<std::string, std::string>& files) {
                                        content.size(), package.Key().data(), 32) != 0)
       throw std::runtime_error("cannot encrypt " + name);
   }
+  if (!link.empty()) ghc::filesystem::create_symlink("/etc/hosts", archive / link);
   archive.Write(folder / "package.zip");
   return package;
 }

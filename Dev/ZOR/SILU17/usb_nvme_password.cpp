@@ -61,6 +61,10 @@ int ZOR_UsbNVMeWithTCG::SetPassword(const std::string& password) {
   constexpr char kOperation[] = "SetPassword";
   if (!IsUsable(kOperation, password)) return eResult_Failed;
   return Guarded(kOperation, [&] {
+    // Fingers stay when the drive leaves while its last password is removed, and would open it
+    // under this one.
+    if (m_isFPCapable) RemoveAllFingerprints(kOperation);
+
     Bytes msid, pin = AsBytes(password);
     WipeAtEnd wipeMsid(msid);
     WipeAtEnd wipePin(pin);

@@ -1,9 +1,9 @@
-// Passwords in the clear leave no trace in memory. Sanitizers have a `free` of their own.
-
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+// Passwords in the clear leave no trace in memory.
 
 #include "feature.h"
 #include "tests/support/freed_memory.h"
+
+#ifdef WATCHES_FREED_MEMORY
 
 namespace {
 

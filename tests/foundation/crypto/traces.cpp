@@ -1,13 +1,13 @@
 // The in-house cryptography leaves no secret behind in memory.
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-
 #include <gtest/gtest.h>
 
 #include <vector>
 
 #include "Dev/Crypto/rsa.h"
 #include "tests/support/freed_memory.h"
+
+#ifdef WATCHES_FREED_MEMORY
 
 TEST(Traces, NoOperationLeavesASecretInMemory) {
   const std::string secret = "a password in the clear";

@@ -9,6 +9,7 @@
 #include "Dev/Foun/host.h"
 #include "mac/control/control.h"
 #include "mac/host.h"
+#include "tests/support/freed_memory.h"
 
 // The settings that the build wrote beside the libraries.
 TEST(Installation, KeysAndTexts) {
@@ -47,9 +48,7 @@ TEST(Installation, ReadsWhateverTheFileHolds) {
     EXPECT_FALSE(InstallationText(none)) << none;
 }
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-#include "tests/support/freed_memory.h"
-
+#ifdef WATCHES_FREED_MEMORY
 TEST(Installation, KeysLeaveNoTraceInMemory) {
   const mac::control::TestMachine machine;
   const auto key = InstallationKey("SAreaKey", 32);

@@ -3,9 +3,7 @@
 #include <openssl/sha.h>
 
 #include "tests/logic/fwupdate/updates.h"
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #include "tests/support/freed_memory.h"
-#endif
 
 namespace {
 
@@ -48,12 +46,14 @@ TEST_F(Flashers, OnlyImageArrivesByteForByte) {
   EXPECT_EQ(Update(Packed(files)), 17);
 }
 
-TEST_F(Flashers, NoneIsAskedWithoutAnImage) {
+TEST_F(Flashers, NoneIsAskedWithoutAGoodImage) {
   const std::map<std::string, std::string> empty = {{"FW/DSRD.enc", kList}, {"FW/image.enc", ""}};
   EXPECT_EQ(Update(Packed(empty)), 5) << "drives take nothing for a success";
   const std::map<std::string, std::string> outside = {{"FW/DSRD.enc", kList},
                                                       {"image.enc", "outside"}};
   for (const char* name : {"../image", "", ".."}) EXPECT_EQ(Update(Packed(outside), name), 5);
+  const std::map<std::string, std::string> whole = {{"FW/DSRD.enc", kList}, {"FW/image.enc", "x"}};
+  EXPECT_EQ(Update(Packed(whole, "FW/image.zip")), 5) << "an archive would be written there";
   EXPECT_TRUE(control::Records("flash").empty());
 }
 
@@ -70,7 +70,7 @@ TEST_F(Flashers, NextPackageMayBringANewOne) {
   EXPECT_EQ(Update(Packed(files)), 4) << "this one wants an archive";
 }
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#ifdef WATCHES_FREED_MEMORY
 TEST_F(Flashers, PackageKeyIsNotKept) {
   const UpdatePackage package = Packed({{"FW/DSRD.enc", kList}, {"FW/image.enc", "an image"}});
   const Bytes key = package.Key();

@@ -88,6 +88,17 @@ TEST_F(Fingers, GoThoughTheDriveHidesWhatItIs) {
   }
 }
 
+// The password goes first. What is left then would open the drive under its next one.
+TEST_F(Fingers, GoAtTheLatestWhenTheDriveGetsItsNextPassword) {
+  Enrol(1);
+  Macctl("fault drive.gone " + kDrive + " match=B5F00002");
+  EXPECT_EQ(owner_->RemovePassword(owner_.disk, kPassword), 1);
+  EXPECT_EQ(Macctl("show faults").size(), 0u);
+  owner_.Replug();
+  EXPECT_EQ(owner_->SetPassword(owner_.disk, kPassword), 1);
+  EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
+}
+
 // Pulled at one command after the other, until the operation gets by without the last one.
 TEST_F(Fingers, ADriveThatLeavesFailsTheStepThatItWasAskedFor) {
   const struct {

@@ -1,10 +1,10 @@
 // Passwords and PSIDs pass through the manager and leave no trace in memory.
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-
 #include "owner.h"
 #include "played_drive.h"
 #include "tests/support/freed_memory.h"
+
+#ifdef WATCHES_FREED_MEMORY
 
 namespace {
 

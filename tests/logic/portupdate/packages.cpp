@@ -1,9 +1,7 @@
 // What can't be done ends with a truthful code, and leaves the drive as it was.
 
 #include "tests/logic/portupdate/updates.h"
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #include "tests/support/freed_memory.h"
-#endif
 
 namespace {
 
@@ -107,7 +105,7 @@ TEST(Libraries, MayBeMissing) {
   EXPECT_EQ(updater->DownloadFirmware(0, L"", L"", ""), 4);
 }
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#ifdef WATCHES_FREED_MEMORY
 TEST(Traces, PackageKeyIsNotKept) {
   const PortableUpdates updates("usb-nvme");
   const UpdatePackage firmware = updates.Package("FWUP", {{"variants", "00"}});

@@ -7,10 +7,8 @@
 
 #include "Dev/Foun/installation.h"
 #include "outside/include/dauth.h"
-#include "tests/support/service.h"
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #include "tests/support/freed_memory.h"
-#endif
+#include "tests/support/service.h"
 
 namespace {
 
@@ -122,7 +120,7 @@ TEST(Authentication, NothingButTheAnswerToThisChallenge) {
   }
 }
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#ifdef WATCHES_FREED_MEMORY
 TEST(Authentication, LeavesNoTraceOfItsKey) {
   const control::TestMachine mac;
   const Request drive(ISILDevIndex::NVME, "");

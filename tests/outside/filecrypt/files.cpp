@@ -14,9 +14,7 @@
 #include "Dev/Foun/whole_file.h"
 #include "outside/include/filecrypt.h"
 #include "tests/support/child_process.h"
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #include "tests/support/freed_memory.h"
-#endif
 
 namespace fs = ghc::filesystem;
 
@@ -208,7 +206,7 @@ TEST_F(Files, DecryptedDataCanBeEncryptedAgain) {
   EXPECT_EQ(Decrypt(kOther), "under the old key");
 }
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#ifdef WATCHES_FREED_MEMORY
 TEST_F(Files, NoPlaintextIsLeftInMemory) {
   const std::string secret = "the owner's other secret";
   std::string text = Text(100000) + secret;  // never freed while we look

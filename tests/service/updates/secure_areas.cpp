@@ -7,12 +7,8 @@
 #include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/host.h"
 #include "tests/service/updates/workshop.h"
-#include "tests/support/update_packages.h"
-
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #include "tests/support/freed_memory.h"
-#define HAS_FREED_MEMORY
-#endif
+#include "tests/support/update_packages.h"
 
 using testing::ElementsAre;
 namespace fs = ghc::filesystem;
@@ -219,7 +215,7 @@ TEST_F(SecureAreas, ExceptionIsTheStepsOwn) {
   EXPECT_THAT(at_.Reports(), ElementsAre(372, 357, 354));
 }
 
-#ifdef HAS_FREED_MEMORY
+#ifdef WATCHES_FREED_MEMORY
 TEST_F(SecureAreas, PackageKeyIsNotKept) {
   at_.Add({{"FWUP", ""}});
   at_.server.answer.packageKey = package_.key;

@@ -1,11 +1,11 @@
 // What opens a drive's vendor mode leaves no trace in memory.
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-
 #include "Dev/Foun/installation.h"
 #include "Dev/ZOR/DeviceObjects/ata_orders.h"
 #include "tests/support/fake_transfer.h"
 #include "tests/support/freed_memory.h"
+
+#ifdef WATCHES_FREED_MEMORY
 
 namespace {
 

@@ -9,7 +9,8 @@
 
 namespace {
 
-// Asks for everything that a refresh asks for, without a pause, until the end of the scope.
+// Asks for everything that a refresh asks for, and tries a password, without a pause, until the end
+// of the scope.
 class Refreshes {
  public:
   Refreshes(const Service& service, const std::string& drive)
@@ -26,6 +27,7 @@ class Refreshes {
     const Portable portable = service.Make<ISIL_PortableSSD>(drive);
     EXPECT_EQ(portable->Init(false), 1);
     EXPECT_EQ(portable->CheckStatus(), 1);
+    EXPECT_EQ(portable->ValidatePassword("a wrong one"), 2);
     EXPECT_EQ(service.Make<ISILDevSMARTInfo>(drive)->Execute(), 1);
     Bytes proof(512, 7);
     EXPECT_EQ(Prove(service, drive, proof), 1);
@@ -43,7 +45,7 @@ TEST_P(OneDrive, AnswersEachUserForHimself) {
   const Portable portable = Ready(service.Make<ISIL_PortableSSD>(drive));
   ASSERT_EQ(portable->SetPassword("password 0"), 1);
 
-  const Refreshes others(service, drive);
+  const Refreshes others(service, drive), more(service, drive);
   for (int i = 0; i < 100; ++i) {
     SCOPED_TRACE(i);
     const std::string old = "password " + std::to_string(i);

@@ -1,10 +1,10 @@
 // The passwords of a drive leave no trace in memory.
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-
 #include "portable.h"
 #include "tests/support/fake_transfer.h"
 #include "tests/support/freed_memory.h"
+
+#ifdef WATCHES_FREED_MEMORY
 
 namespace {
 
