@@ -66,9 +66,10 @@ int RIRAMgr::FP_EnrollStart(unsigned char disk, uint8_t slot) {
 int RIRAMgr::FP_EnrollStart(const ISILDevIndex* index, uint8_t slot) {
   return Run({__func__, kUnlocked}, index,
              {{eResult_EnrollFailed, "Failed to enroll the fingerprint", [&](Drive& drive) {
-                 lastStatus_ = 0;
+                 Enrolment& enrolment = EnrolmentAt(drive);
+                 enrolment.lastStatus = 0;
                  const int result = drive->BeginToEnrollFingerprint(slot);
-                 if (result == 1) enrollingSlot_ = slot;
+                 if (result == 1) enrolment = {slot, 0, true, false};
                  return result;
                }}});
 }
@@ -88,11 +89,16 @@ int RIRAMgr::FP_EnrollState(const ISILDevIndex* index, eFpState& state) {
 // For a second at most. A status is told once, a new one that nobody knows not at all.
 int RIRAMgr::AwaitEnrolment(Drive& drive, eFpState& state) {
   constexpr char kOperation[] = "FP_EnrollState";
+  Enrolment& enrolment = EnrolmentAt(drive);
+  if (enrolment.isBroken) {
+    state = eFpState_Cancelled;
+    return 1;
+  }
   for (int reads = 10; reads > 0; --reads) {
     auto status = static_cast<Reader::eFP_Status>(0);
     if (const int result = drive->GetFingerprintEnrollStatus(status); result != 1) return result;
-    if (status != lastStatus_) {
-      lastStatus_ = status;
+    if (status != enrolment.lastStatus) {
+      enrolment.lastStatus = status;
       const auto known = kStates.find(status);
       if (known != kStates.end()) {
         EndEnrolment(kOperation, drive, known->second);
@@ -108,16 +114,29 @@ int RIRAMgr::AwaitEnrolment(Drive& drive, eFpState& state) {
 }
 
 // What is left to do on the drive. If that fails, the enrolment has ended all the same.
-void RIRAMgr::EndEnrolment(const char* operation, Drive& drive, eFpState state) const {
+void RIRAMgr::EndEnrolment(const char* operation, Drive& drive, eFpState state) {
+  Enrolment& enrolment = EnrolmentAt(drive);
+  if (state == eFpState_Cancelled || state == eFpState_Done) enrolment.isUnderWay = false;
   if (state == eFpState_Cancelled) {
     Done(operation, "Failed to cancel the enroll",
          [&] { return drive->CancelToEnrollFingerprint(); });
   }
-  if (state == eFpState_Done && enrollingSlot_ >= 0) {
-    const std::string name = "Fingerprint" + std::to_string(enrollingSlot_ + 1);
+  if (state == eFpState_Done && enrolment.slot >= 0) {
+    const std::string name = "Fingerprint" + std::to_string(enrolment.slot + 1);
     Done(operation, "Failed to set fingerprint name",
-         [&] { return drive->SetFingerprintInfo(static_cast<unsigned>(enrollingSlot_), name); });
+         [&] { return drive->SetFingerprintInfo(static_cast<unsigned>(enrolment.slot), name); });
   }
+}
+
+// Before fingers are removed. The reader would report the removal's end as that of the enrolment,
+// or go on and take a finger that outlives the password.
+void RIRAMgr::BreakEnrolment(const char* operation, Drive& drive) {
+  Enrolment& enrolment = EnrolmentAt(drive);
+  if (!enrolment.isUnderWay) return;
+  enrolment.isUnderWay = false;
+  enrolment.isBroken = true;
+  Done(operation, "Failed to cancel the enroll",
+       [&] { return drive->CancelToEnrollFingerprint(); });
 }
 
 int RIRAMgr::FP_EnrollCancel(unsigned char disk) {
@@ -143,6 +162,7 @@ int RIRAMgr::FP_Remove(const ISILDevIndex* index, uint8_t slot) {
   return Run(
       {name, kUnlocked, "Failed Init", kReaderUnlessKnown}, index,
       {{eResult_RemoveFingerprintFailed, "Failed to remove the fingerprint", [&](Drive& drive) {
+          BreakEnrolment(name, drive);
           return slot == kAllFingerprints ? RemoveAll(name, drive) : RemoveOne(name, drive, slot);
         }}});
 }

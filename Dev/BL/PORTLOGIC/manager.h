@@ -134,7 +134,8 @@ class IPSSD {
   virtual int RemovePassword(unsigned char disk, const std::string& password) = 0;
 
   // Fingerprints, in slots 0 to 3, of an unlocked drive that has a password. After `FP_EnrollStart`
-  // ask `FP_EnrollState` again and again until it says done or cancelled, or cancel.
+  // ask `FP_EnrollState` again and again until it says done or cancelled, or cancel. Whoever removes
+  // a fingerprint or the password meanwhile cancels it, too.
   virtual int FP_EnrollStart(unsigned char disk, uint8_t slot) = 0;
   virtual int FP_EnrollStart(const ISILDevIndex* index, uint8_t slot) = 0;
   virtual int FP_EnrollState(unsigned char disk, eFpState& state) = 0;

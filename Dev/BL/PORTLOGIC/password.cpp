@@ -17,11 +17,14 @@ int RIRAMgr::SetPassword(const ISILDevIndex* index, const std::string& password)
 // doesn't say what it is counts as one with a reader, which does no harm to others.
 int RIRAMgr::RemovePassword(unsigned char disk, const std::string& password) {
   constexpr bool kReaderUnlessKnown = true;
+  const char* name = __func__;
   return Run(
-      {__func__, kUnlocked, "Failed Init", kReaderUnlessKnown}, disk,
+      {name, kUnlocked, "Failed Init", kReaderUnlessKnown}, disk,
       {{eResult_WrongPassword, "", [&](Drive& drive) { return drive->ValidatePassword(password); }},
-       {eResult_RemovePasswordFailed, "Failed to delete password",
-        [&](Drive& drive) { return drive->DeletePassword(password); }}});
+       {eResult_RemovePasswordFailed, "Failed to delete password", [&](Drive& drive) {
+          BreakEnrolment(name, drive);
+          return drive->DeletePassword(password);
+        }}});
 }
 
 int RIRAMgr::ChangePassword(unsigned char disk, const std::string& oldPassword,

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <functional>
 #include <initializer_list>
+#include <map>
 #include <string>
 
 #include "Dev/BL/PORTLOGIC/manager.h"
@@ -123,8 +124,18 @@ class RIRAMgr : public IPSSD {
 
   int GetStateInternal(const ISILDevIndex* index, Status& status, bool& hasFingerprints) const;
   bool SetDiskOffline(const ISILDevIndex& index) const;
+
+  // Of the one that was started last at a drive.
+  struct Enrolment {
+    int32_t slot = -1;  // none
+    uint32_t lastStatus = 0;
+    bool isUnderWay = false;
+    bool isBroken = false;  // by another request
+  };
+  Enrolment& EnrolmentAt(const Drive& drive) { return enrolments_[drive.index.PhyDrvNo()]; }
   int AwaitEnrolment(Drive& drive, eFpState& state);
-  void EndEnrolment(const char* operation, Drive& drive, eFpState state) const;
+  void EndEnrolment(const char* operation, Drive& drive, eFpState state);
+  void BreakEnrolment(const char* operation, Drive& drive);
 
   static std::atomic<eRelinkEvent> s_blockedRelinkEvent;
 
@@ -133,7 +144,5 @@ class RIRAMgr : public IPSSD {
   const IDIM* disks_ = nullptr;
   const ICPLManager* platform_ = nullptr;
 
-  // Of the enrolment that was started last, at whatever drive.
-  int32_t enrollingSlot_ = -1;  // none
-  uint32_t lastStatus_ = 0;
+  std::map<uint32_t, Enrolment> enrolments_;  // by the numbers of the disks
 };

@@ -72,8 +72,8 @@ void Stops::StopFilefetcherIfRunning() {
   if (reverting == 2) return;  // downloaded already
   if (reverting == 1) {
     state.psidRevertState = 0;
-  } else if (state.talveronUpdateState.exchange(0) != 1) {
-    return;
+  } else if (state.talveronUpdateState.exchange(0) != 1 && !state.talveronUpdateStatus) {
+    return;  // a download that has made no progress yet is one, too
   }
   const auto system = PlatformObject<ICPLSystem>(
       state.hostOps, __func__, L"CPL Manager failed to create ICPLSystem instance");

@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include "mac/bundle.h"
 #include "mac/host.h"
 #include "mac/machine/machine.h"
+#include "outside/talpack/packages.h"
 #include "tests/support/running_service.h"
 #include "tests/support/server.h"
 
@@ -96,5 +98,24 @@ TEST_F(Installed, KeepsWhatItKnows) {
   servers_.Stop();
   mac::NSTask service = Start();
   EXPECT_THAT(Overview(), ContainsRegex("features: home dashboard, [^\n]*portable drives"));
+  service.endGroup();
+}
+
+// Its own module is what shows the drives' health, and it keeps their temperatures meanwhile.
+TEST_F(Installed, ReplacesTheDashboardThatRuns) {
+  MakePackage(servers_.catalogue, "HOME", {{"version", "99.0.0"}});
+  mac::NSTask service = Start();
+  const std::string before = Overview();
+  Ask("registerName", R"("params":{"uiMsgServerName":"TalUI"})");
+  Ask("setDashHistOn_Req", R"("param":"on")");
+  Ask("doUpdate_Feat", R"("param":"HOME")");
+  EXPECT_EQ(Next("doUpdate_Feat_Result", 0)["result"], 1);
+
+  EXPECT_EQ(Overview() + "  update: home dashboard 8.3.0 to 99.0.0\n", before);
+  const std::string file =
+      fs::canonical(support_ + "/OrvendaTalveron.app/Contents/Service/libDASHFEAT.dylib");
+  EXPECT_EQ(mac::CodeVersion(file), "99.0.0");
+  const std::string process = "/proc/" + std::to_string(service.processIdentifier());
+  EXPECT_NE(ReadWholeFile(process + "/maps")->find(file + "\n"), std::string::npos) << "it runs";
   service.endGroup();
 }

@@ -162,6 +162,39 @@ TEST(LockedDrive, ComesBackWithoutAQuestion) {
   ExpectArrival(feature, "usb-nvme", 14);
 }
 
+// One after the other, and both are away at once.
+TEST(LockedDrives, ComeBackWithoutAQuestion) {
+  const std::vector<std::string> drives = {"usb-nvme", "usb-nvme-finger"};
+  Feature feature({"sata", drives[0], drives[1]});
+  StartDesktopApplication();
+  feature.Rescan();
+  for (const std::string& drive : drives) {
+    const Json::Value mine = OnDisk(feature.NumberOf(drive), kPassword);
+    EXPECT_EQ(feature.Result(Command(4, mine)), Done);
+    EXPECT_EQ(feature.Result(Command(26, mine)), Done);
+  }
+  for (const std::string& drive : drives) {
+    while (DiskOf(drive).empty()) mac::Sleep(std::chrono::seconds(1));
+    feature.Tell(11, TextOf(drive));
+  }
+  feature.Arrives("usb-sata");
+  ExpectArrival(feature, "usb-sata");
+}
+
+// Its owner takes it away, and is back an hour later.
+TEST(LockedDrive, ThatIsPulledWhileItIsAwayIsAskedAbout) {
+  Feature feature({"sata", "usb-nvme"});
+  StartDesktopApplication();
+  feature.Rescan();
+  const Json::Value drive = OnDisk(feature.NumberOf("usb-nvme"), kPassword);
+  EXPECT_EQ(feature.Result(Command(4, drive)), Done);
+  EXPECT_EQ(feature.Result(Command(26, drive)), Done);
+  Macctl("detach usb-nvme");
+  control::AdvanceClock(std::chrono::hours(1));
+  feature.Arrives("usb-nvme");
+  ExpectArrival(feature, "usb-nvme", 14);
+}
+
 // Pulled before it could come back by itself: the next drive is another one.
 TEST(LockedDrive, ThatIsPulledIsNotAwaited) {
   Feature feature({"sata", "usb-nvme"});

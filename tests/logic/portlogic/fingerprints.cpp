@@ -73,6 +73,36 @@ TEST_F(Fingers, AnEnrolmentEndsWhenTheDriveOrTheOwnerGivesUp) {
   EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
 }
 
+// Another user removes what there is. No finger must be taken after that, nor said to be.
+TEST_F(Fingers, AnEnrolmentEndsWithARemovalBesideIt) {
+  const std::function<int()> removals[] = {
+      [&] { return owner_->FP_Remove(owner_.disk, 1); },
+      [&] { return owner_->RemovePassword(owner_.disk, kPassword); },
+  };
+  Enrol(1);
+  for (const auto& remove : removals) {
+    ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 2), 1);
+    EXPECT_EQ(Next(), 1);
+    EXPECT_EQ(remove(), 1);
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(Next(), 4);
+    EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
+  }
+  const std::vector<std::string> sent = SentTo(kDrive);
+  const auto isCancel = [](const std::string& block) { return block.rfind("B5F00005", 0) == 0; };
+  EXPECT_EQ(std::count_if(sent.begin(), sent.end(), isCancel), 2) << "the reader knows, too";
+}
+
+// Each gets the name of its own slot. One without a name would outlive the password.
+TEST_F(Fingers, AreEnrolledAtTwoDrivesAtOnce) {
+  Macctl("attach second like=" + kDrive + " mode=3 password=secret");
+  owner_.Find();
+  ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 0), 1);
+  ASSERT_EQ(owner_->FP_EnrollStart(&owner_.service().Index("second"), 2), 1);
+  while (Next() != IPSSD::eFpState_Done) {
+  }
+  EXPECT_THAT(Names(), ElementsAre("Fingerprint1", "-", "-", "-"));
+}
+
 // Alone, and with the password: they open the drive without it, and would do so under its next one.
 TEST_F(Fingers, GoThoughTheDriveHidesWhatItIs) {
   const std::function<int()> removals[] = {

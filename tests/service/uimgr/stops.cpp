@@ -63,13 +63,15 @@ TEST_F(Stopping, OnlyWhatDownloadsIsStopped) {
     int reverting, installer;
     int revertingAfter, installerAfter;
     bool cancelled, killed;
+    bool silent = false;  // nothing of the installer has arrived, so no stage tells of it
   } cases[] = {
       {0, 0, 0, 0, false, false}, {1, 0, 0, 0, true, true},  {2, 1, 2, 1, true, false},
-      {3, 0, 3, 0, false, false}, {0, 1, 0, 0, false, true},
+      {3, 0, 3, 0, false, false}, {0, 1, 0, 0, false, true}, {0, 0, 0, 0, false, true, true},
   };
   for (const auto& row : cases) {
     state.psidRevertState = row.reverting;
     state.talveronUpdateState = row.installer;
+    state.talveronUpdateStatus = row.silent;
     state.psidRevertCancelled = false;
     at.server.retryFlags.clear();
     onUpdate = [&](const std::string&) { at.manager->StopFilefetcherIfRunning(); };

@@ -1,30 +1,40 @@
-// The drive that has just been locked. It leaves the bus and comes back, and nobody is to hear of
-// that, whatever else is plugged in meanwhile. Any thread may call.
+// The drives that have just been locked. Each leaves the bus and comes back, and nobody is to hear
+// of that, whatever else is plugged in or locked meanwhile. Any thread may call.
 
 #pragma once
 
+#include <chrono>
+#include <map>
 #include <mutex>
 #include <string>
 
-class LockedDrive {
+#include "mac/clock.h"
+
+class LockedDrives {
  public:
   void Await(const std::string& serialNumber) {
     const std::lock_guard lock(mutex_);
-    serialNumber_ = serialNumber;
+    if (!serialNumber.empty()) awaited_[serialNumber] = mac::Uptime() + kLongest;
   }
   bool IsAwaited() const {
     const std::lock_guard lock(mutex_);
-    return !serialNumber_.empty();
+    return !awaited_.empty();
   }
-  // Whether it is this one. It is awaited no more then.
+  // Whether it is one of them. It is awaited no more then.
   bool IsBack(const std::string& serialNumber) {
     const std::lock_guard lock(mutex_);
-    if (serialNumber_.empty() || serialNumber != serialNumber_) return false;
-    serialNumber_.clear();
-    return true;
+    const auto drive = awaited_.find(serialNumber);
+    if (drive == awaited_.end()) return false;
+    const bool isInTime = mac::Uptime() < drive->second;
+    awaited_.erase(drive);
+    return isInTime;
   }
 
  private:
+  // One that comes later was pulled while it was away, and its owner is to be asked. It may wait
+  // for a scan.
+  static constexpr std::chrono::minutes kLongest{2};
+
   mutable std::mutex mutex_;
-  std::string serialNumber_;
+  std::map<std::string, std::chrono::microseconds> awaited_;  // by serial number, until when
 };

@@ -107,7 +107,7 @@ class PORTFEAT : public FeatCommonBaseObj {
   Loaded<IPSSD> manager_;  // empty when it could not be loaded
   ScanList list_;
   KnownDrives known_;
-  LockedDrive locked_;
+  LockedDrives locked_;
   std::atomic<bool> ending_ = false;
   std::array<std::thread, kDeviceFamilies> scans_;  // touched by commands alone
 };
