@@ -41,6 +41,10 @@ class PlayedModules : public FEATMODULES {
     calls_.push_back(call.str());
   }
 
+  bool HasReceiver() {
+    std::lock_guard lock(mutex_);
+    return receiver_ != nullptr;
+  }
   void Push(const std::string& featureId, const std::string& json, bool visible = true) {
     std::function<void(const char*, const char*, bool)> receiver;
     {

@@ -58,12 +58,12 @@ MsgHandler::MsgHandler(FEATMODULES* modules)
 }
 
 MsgHandler::~MsgHandler() {
-  featModules->SetMessageReceiver(nullptr);
   {
     std::lock_guard lock(queueMutex_);
     stopRequested_ = true;
   }
   queueCv_.notify_all();
+  featModules->SetMessageReceiver(nullptr);
   dispatcher_.join();
 }
 

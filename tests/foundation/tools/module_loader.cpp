@@ -108,7 +108,7 @@ TEST(ModuleLoader, LastUnloadTakesALibraryOutOfTheProcess) {
 }
 
 TEST(ModuleLoader, NoLoggerWithoutLibraryOrEntry) {
-#ifdef __SANITIZE_ADDRESS__
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   GTEST_SKIP() << "every library finds the logger";
 #endif
   const mac::control::TestMachine machine;

@@ -85,25 +85,22 @@ TEST(FeatureMessages, AHandlerMaySubscribeAndAThrowingOneCostsOneMessage) {
 }
 
 TEST(FeatureMessages, TheEndWaitsForTheHandlerAndDropsTheRest) {
-  std::promise<void> began, goOn;
+  std::promise<void> began;
   std::atomic<int> handled{0};
-  std::future<void> later;
   {
     Neighbourhood at;
     at.manager->RegisterMessageCallbackFunc("{A}", Hear);
     whileHandling = [&] {
       if (handled == 0) {
         began.set_value();
-        goOn.get_future().wait();
+        // The relay takes no more: it has been told to end.
+        while (at.modules.HasReceiver()) std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
       }
       ++handled;
     };
     for (int i = 0; i < 20; ++i) at.modules.Push("{A}", "");
     began.get_future().wait();
-    later = std::async(std::launch::async, [&] {
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
-      goOn.set_value();
-    });
   }
   EXPECT_EQ(handled, 1);
 }
