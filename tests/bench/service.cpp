@@ -30,10 +30,10 @@ std::function<void()> TwoBareMessages() {
   };
 }
 
-void AskTheService() {
+std::string AskTheService() {
   static InterfacePort port("TalCLI-1");
   Send("TalSVC", R"({"to":"SVC","from":"TalCLI-1","cmd":"queryState"})");
-  port.Next();
+  return port.Next();
 }
 
 mac::NSTask StartedService() {
@@ -58,9 +58,11 @@ std::function<void()> StartAndAnswer() {
   };
 }
 
+// Once the first scan is over, which takes the processor from others.
 std::function<void()> RequestAndAnswer() {
   TheService();
-  return AskTheService;
+  while (AskTheService().find("idle") == std::string::npos) std::this_thread::sleep_for(100ms);
+  return [] { AskTheService(); };
 }
 
 // What bridge.js measures, in one run of the JavaScript runtime.
