@@ -1,6 +1,5 @@
 #include "Dev/BL/TELEMETRY/host_probes.h"
 
-#include <cstring>
 #include <map>
 #include <optional>
 #include <vector>
@@ -30,7 +29,7 @@ const std::map<std::string, int> MONTH_MAP = {{"Jan", 1}, {"Feb", 2},  {"Mar", 3
 
 std::vector<uint64_t> Times(const std::string& bytes) {
   std::vector<uint64_t> times(bytes.size() / sizeof(uint64_t));
-  std::memcpy(times.data(), bytes.data(), times.size() * sizeof(uint64_t));
+  bytes.copy(reinterpret_cast<char*>(times.data()), times.size() * sizeof(uint64_t));
   return times;
 }
 
