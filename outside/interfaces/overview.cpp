@@ -62,25 +62,31 @@ void AwaitScan(Conversation& service) {
   throw std::runtime_error("the service doesn't end its scan; its log says more");
 }
 
-// By the drives' indexes; empty without the home dashboard, which knows it.
-std::map<int64_t, Value> HealthOf(const std::vector<Value>& drives, Conversation& service,
-                                  Registration& registration) {
+// What the home dashboard knows of a drive. Throws when it doesn't answer.
+Value HealthOf(const Value& drive, Conversation& service) {
   constexpr int kHealth = 7;
-  const std::string dashboard = product::FeatureId("HOME");
-  registration.Subscribe(dashboard);
+  const Value command =
+      Value::dictionary({{"HOME_CMD_TYPE", kHealth}, {"DISK_INDEX", drive["index"]}});
+  service.Send(Request("featCMD", Value::dictionary({{"GUID", product::FeatureId("HOME")},
+                                                     {"msg", mac::machine::Json(command)}})));
+  Value health;
+  service.Await([&](const Value& message) {
+    if (message["cmd"].asString() != "featCMD_Result") return false;
+    health = mac::machine::FromJson(message["param"]["msg"].asString());
+    return health["DISK_INDEX"] == drive["index"];
+  });
+  return health;
+}
+
+// By the drives' indexes. Where the dashboard is offered but doesn't answer, as when its plug-in is
+// missing, only the health is unknown.
+std::map<int64_t, Value> HealthOfAll(const std::vector<Value>& drives, Conversation& service,
+                                     Registration& registration) {
   std::map<int64_t, Value> health;
-  for (const Value& drive : drives) {
-    const Value command =
-        Value::dictionary({{"HOME_CMD_TYPE", kHealth}, {"DISK_INDEX", drive["index"]}});
-    service.Send(Request(
-        "featCMD", Value::dictionary({{"GUID", dashboard}, {"msg", mac::machine::Json(command)}})));
-    service.Await([&](const Value& message) {
-      if (message["cmd"].asString() != "featCMD_Result") return false;
-      const Value result = mac::machine::FromJson(message["param"]["msg"].asString());
-      if (result["DISK_INDEX"] != drive["index"]) return false;
-      health[drive["index"].asInt()] = result;
-      return true;
-    });
+  registration.Subscribe(product::FeatureId("HOME"));
+  try {
+    for (const Value& drive : drives) health[drive["index"].asInt()] = HealthOf(drive, service);
+  } catch (const std::runtime_error&) {
   }
   return health;
 }
@@ -157,7 +163,7 @@ void ShowOverview() {
   std::map<int64_t, Value> health;
   for (const Value& feature : features) {
     if (feature["feat"]["name"].asString() == "HOME")
-      health = HealthOf(drives, service, registration);
+      health = HealthOfAll(drives, service, registration);
   }
   for (const Value& drive : drives) {
     ShowIdentity(drive);
