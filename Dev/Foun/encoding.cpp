@@ -44,6 +44,15 @@ void Base64Decode(std::vector<unsigned char>& out, const std::string& text) {
   out = std::move(bytes);
 }
 
+std::string Hex(const std::string& bytes) {
+  std::string digits;
+  for (const unsigned char byte : bytes) {
+    digits += "0123456789abcdef"[byte >> 4];
+    digits += "0123456789abcdef"[byte & 15];
+  }
+  return digits;
+}
+
 std::string ConvertBackToBase64String(const std::vector<unsigned char>& bytes) {
   std::string text;
   for (size_t i = 0; i < bytes.size(); i += 2)

@@ -14,6 +14,9 @@ void Base64Encode(std::string& out, const std::vector<unsigned char>& bytes);
 // Ends at the first character that is not of the alphabet, a line break included.
 void Base64Decode(std::vector<unsigned char>& out, const std::string& text);
 
+// Two small hexadecimal digits for each byte.
+std::string Hex(const std::string& bytes);
+
 // The text that a stored configuration value stands for: every second byte, turned right by one
 // bit.
 std::string ConvertBackToBase64String(const std::vector<unsigned char>& bytes);

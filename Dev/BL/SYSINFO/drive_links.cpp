@@ -8,6 +8,7 @@
 #include "Dev/Foun/ProductData/maker.h"
 #include "Dev/Foun/ProductData/usb_speeds.h"
 #include "Dev/Foun/device_path.h"
+#include "Dev/Foun/encoding.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
 #include "mac/registry.h"
@@ -93,15 +94,6 @@ uint8_t SpeedCode(unsigned version) {
   }
 }
 
-std::string Hex(const std::string& bytes) {
-  std::string digits;
-  for (const unsigned char byte : bytes) {
-    digits += "0123456789abcdef"[byte >> 4];
-    digits += "0123456789abcdef"[byte & 0xF];
-  }
-  return digits;
-}
-
 // The hub on which the drive hangs; none when it hangs on the computer itself.
 mac::io_service_t HubOf(const mac::io_service_t& disk) {
   auto entry = mac::IORegistryEntryGetParentEntry(disk);
@@ -129,7 +121,7 @@ unsigned VersionOfPort(const mac::io_service_t& disk) {
   };
   const mac::Value revision = FromHereUp(disk, "Revision");
   const std::string text = revision.exists()
-                               ? Hex(revision.asString())
+                               ? tp_encoder::Hex(revision.asString())
                                : FromHereUp(disk, "UsbHostControllerProtocolRevision").asString();
   for (const auto& known : kVersions) {
     if (text == (revision.exists() ? known.revision : known.protocol)) return known.version;
