@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "Dev/App/TalveronSVC/service_message.h"
 #include "Dev/App/TalveronSVC/svc_common.h"
-#include "Dev/Foun/json.h"
 #include "Dev/Foun/logger.h"
 
 namespace {
@@ -115,9 +115,6 @@ bool AutoBackups::SendBackupReminderResponse(const std::string& serialNumber,
   if (event["result"].empty()) return true;
 
   TP_LOG(kModule, Info, "SendBackupReminderResponse : " << serialNumber);
-  event["from"] = "SVC";
-  event["to"] = "all";
-  event["cmd"] = "autoBackupDue";
-  service_.ReplyOneUI(JsonText(event), target, false);
+  service_.ReplyOneUI(ServiceMessage("all", "autoBackupDue", event), target, false);
   return true;
 }

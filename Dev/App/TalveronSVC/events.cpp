@@ -1,7 +1,9 @@
 // What the UI manager and the features report, as the user interfaces hear of it.
 
+#include <utility>
+
+#include "Dev/App/TalveronSVC/service_message.h"
 #include "Dev/App/TalveronSVC/talsvc.h"
-#include "Dev/Foun/json.h"
 
 namespace {
 
@@ -21,10 +23,7 @@ Json::Value Result(int result) {
 }  // namespace
 
 void TalSVC::Broadcast(const char* to, const char* name, Json::Value members) {
-  members["from"] = "SVC";
-  members["to"] = to;
-  members["cmd"] = name;
-  NotifyUIs(JsonText(members));
+  NotifyUIs(ServiceMessage(to, name, std::move(members)));
 }
 
 void TalSVC::OnBlockingOperationStarted(unsigned featureNumber) {

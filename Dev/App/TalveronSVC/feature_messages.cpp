@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "Dev/App/TalveronSVC/service_message.h"
 #include "Dev/App/TalveronSVC/talsvc.h"
 #include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/json.h"
@@ -25,11 +26,8 @@ struct Message {
 // The result of what one user interface has asked for; only this one hears it.
 void PassOnResult(const Message& message, const char* name) {
   Json::Value event;
-  event["from"] = "SVC";
-  event["to"] = "all";
-  event["cmd"] = name;
   event["result"] = message.Text("result");
-  message.service.ReplyOneUI(JsonText(event), message.Text("replyTo"), false);
+  message.service.ReplyOneUI(ServiceMessage("all", name, event), message.Text("replyTo"), false);
 }
 
 void DownloadSecureArea(const Message& message) {
@@ -54,10 +52,7 @@ void TellOfDueBackups(const Message& message) {
               "Auto backup frequency reached for : " << drive["serialNo"].asString());
   }
   if (due.empty() || message.uiManager.CheckOperationInprogress()) return;
-  event["from"] = "SVC";
-  event["to"] = "all";
-  event["cmd"] = "autoBackupDue";
-  message.service.ReplyOneUI(JsonText(event), *ports.begin(), false);
+  message.service.ReplyOneUI(ServiceMessage("all", "autoBackupDue", event), *ports.begin(), false);
 }
 
 struct FeatureRequest {
@@ -111,13 +106,10 @@ const FeatureRequest* Find(const FeatureRequest (&requests)[count], const std::s
 void TalSVC::OnF2PCallBack(const char* featureId, const char* message, bool visible) {
   if (featureId == std::string(product::kServiceFeature)) return OnFeatureRequest(message);
   Json::Value event;
-  event["from"] = "SVC";
-  event["cmd"] = "featCMD_Result";
   event["param"]["GUID"] = featureId;
   event["param"]["msg"] = message;
   for (const std::string& port : subscriptions_.GetUIs(featureId)) {
-    event["to"] = port;
-    ReplyOneUI(JsonText(event), port, visible);
+    ReplyOneUI(ServiceMessage(port, "featCMD_Result", event), port, visible);
   }
 }
 

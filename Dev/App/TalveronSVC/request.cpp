@@ -4,16 +4,14 @@
 #include <utility>
 
 #include "Dev/App/TalveronSVC/commands.h"
+#include "Dev/App/TalveronSVC/service_message.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/json.h"
 
 namespace {
 
-std::string AnswerText(const Command& command, Json::Value members) {
-  members["from"] = "SVC";
-  members["to"] = command.answerTo;
-  members["cmd"] = command.answerName;
-  return JsonText(members);
+std::string AnswerText(const Command& command, const Json::Value& members) {
+  return ServiceMessage(command.answerTo, command.answerName, members);
 }
 
 Json::Value Failure(const Command& command) {

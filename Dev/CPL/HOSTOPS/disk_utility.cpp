@@ -4,25 +4,16 @@
 
 #include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/program_output.h"
 #include "Dev/Foun/texts.h"
 #include "mac/process.h"
 
 std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments) {
   constexpr std::chrono::minutes kLimit{5};  // a failing disk makes it slow
-  mac::NSTask task;
-  task.launchPath = "/usr/sbin/diskutil";
-  task.arguments = arguments;
-  if (!task.launch()) return {};
-  if (!task.waitUntilExit(kLimit)) {
-    task.endGroup();
-    return {};
-  }
-  if (task.terminationStatus() != 0) return {};
-
-  std::string output = task.output();
-  const bool readable = output.empty() || !tp_strutils::UTF8ToWide(output).empty();
+  auto output = ProgramOutput("/usr/sbin/diskutil", arguments, kLimit);
+  const bool readable = output && (output->empty() || !tp_strutils::UTF8ToWide(*output).empty());
   if (!readable) return {};
-  return tp_strutils::TrimStr(output);
+  return tp_strutils::TrimStr(*output);
 }
 
 bool IsDiskIdentifier(const std::string& text) { return !text.empty() && text.front() != '-'; }
