@@ -1,5 +1,6 @@
 # add_tests(NAME [USES target...] [LOADS target...]): all .cpp files of the folder become one test
-# program (cmake/Deliverable.cmake tells what USES and LOADS are). CTest runs each of its cases in a process of its own, so each may have a Mac of its own.
+# program (cmake/Deliverable.cmake tells what USES and LOADS are). CTest runs each of its cases in a
+# process of its own, so each may have a Mac of its own.
 include(GoogleTest)
 
 function(add_tests name)

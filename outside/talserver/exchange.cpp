@@ -1,7 +1,5 @@
 #include "outside/talserver/exchange.h"
 
-#include <openssl/evp.h>
-
 #include <cstring>
 
 #include "Dev/Foun/encoding.h"
@@ -11,6 +9,7 @@
 #include "Dev/Foun/whole_file.h"
 #include "Dev/Foun/wipe.h"
 #include "mac/machine/machine.h"
+#include "outside/filecrypt/cipher.h"
 #include "outside/talserver/faults.h"
 #include "outside/talserver/offers.h"
 
@@ -19,23 +18,12 @@ using Bytes = std::vector<unsigned char>;
 
 namespace {
 
-constexpr size_t kBlock = 16;
-
-Bytes Ciphered(const Bytes& text, bool encrypts) {
+Bytes Ciphered(const Bytes& text, Cipher::Direction direction) {
   std::optional<Bytes> key = InstallationKey("ServerKey", 32);
   if (!key) throw std::runtime_error("no ServerKey in the installation settings");
   const WipeAtEnd wiped(*key);
-  const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher(EVP_CIPHER_CTX_new(),
-                                                                               EVP_CIPHER_CTX_free);
-  Bytes out(text.size() + kBlock);
-  int length = 0;
-  if (EVP_CipherInit_ex(cipher.get(), EVP_aes_256_ecb(), nullptr, key->data(), nullptr, encrypts) !=
-          1 ||
-      EVP_CIPHER_CTX_set_padding(cipher.get(), 0) != 1 ||
-      EVP_CipherUpdate(cipher.get(), out.data(), &length, text.data(),
-                       static_cast<int>(text.size())) != 1)
-    throw std::runtime_error("the cipher failed");
-  out.resize(static_cast<size_t>(length));
+  Bytes out(text.size() / kBlock * kBlock);
+  Cipher(EVP_aes_256_ecb(), direction, key->data()).Run(text.data(), out.size(), out.data());
   return out;
 }
 
@@ -46,14 +34,14 @@ std::string Base64(const Bytes& bytes) {
 }
 
 std::string Encrypted(std::string text) {
-  text.resize((text.size() + kBlock - 1) / kBlock * kBlock, ' ');
-  return Base64(Ciphered(Bytes(text.begin(), text.end()), true));
+  text.resize(WholeBlocks(text.size()), ' ');
+  return Base64(Ciphered(Bytes(text.begin(), text.end()), Cipher::kEncrypt));
 }
 
 std::string Decrypted(const std::string& text) {
   Bytes bytes;
   tp_encoder::Base64Decode(bytes, text);
-  bytes = Ciphered(bytes, false);
+  bytes = Ciphered(bytes, Cipher::kDecrypt);
   return std::string(bytes.begin(), bytes.end());
 }
 

@@ -2,10 +2,14 @@
 //
 //   const control::TestMachine mac;
 //   const Servers servers;
-//   MakePackage(servers.catalogue, "HOME", {{"version", "8.10.0"}});   //
-//   outside/talpack/packages.h Fault({"server", "T2", "status=500"}); // outside/talserver/faults.h
+//   MakePackage(servers.catalogue, "HOME", {{"version", "8.10.0"}});
+//   Fault({"server", "T2", "status=500"});
 //   ...
 //   EXPECT_EQ(servers.Requests("T3").back()["RESULT"].asInt(), 200);
+//
+// outside/talpack/packages.h tells what packages there are, outside/talserver/faults.h what can go
+// wrong.
+
 #pragma once
 
 #include <fcntl.h>
