@@ -28,17 +28,6 @@ struct Drive {
   const Sources& ask;
 };
 
-// An object that asks this drive. Null: `error` says why, and is never 1.
-template <class Interface>
-Owned<Interface> CreateObj(const ISILManager& storage, const ISILDevIndex& drive, int& error) {
-  void* object = nullptr;
-  error = storage.CreateObj(&object, &drive, Interface::kInterface);
-  Owned<Interface> owned(static_cast<Interface*>(object));
-  if (error == ZOR_OK && owned) return owned;
-  if (error == ZOR_OK) error = ZOR_FAILED;
-  return nullptr;
-}
-
 // Null, and logged for `function`, when the platform layer has none to give.
 Owned<ICPLDisk> PlatformDisk(const ICPLManager* platform, const char* function);
 

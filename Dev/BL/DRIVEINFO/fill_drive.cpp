@@ -18,8 +18,7 @@ bool HasTcg(const Drive& drive) {
   if (drive.device.IntfType() != DeviceInterface::SATA) {
     return drive.device.IntfType() == DeviceInterface::NVME;
   }
-  int error = 0;
-  const auto object = CreateObj<ISILTCGInfo>(*drive.ask.storage, drive.device, error);
+  const auto object = Make<ISILTCGInfo>(*drive.ask.storage, drive.device);
   if (!object) {
     TP_LOG_AS(kFunction, kModule, Failure, L"Failed to get dev object [" << drive.index << L"]");
     return false;
@@ -33,8 +32,7 @@ bool HasTcg(const Drive& drive) {
 
 bool IsTcgLocked(const Drive& drive) {
   if (!HasTcg(drive)) return false;
-  int error = 0;
-  const auto object = CreateObj<ISILTCGStatus>(*drive.ask.storage, drive.device, error);
+  const auto object = Make<ISILTCGStatus>(*drive.ask.storage, drive.device);
   if (!object) {
     TP_LOG_AS(kFunction, kModule, Failure, L"Failed to create object [" << drive.index << L"]");
     return false;
@@ -58,8 +56,7 @@ struct PortableState {
 
 PortableState AskPortable(const Drive& drive) {
   PortableState state;
-  int error = 0;
-  const auto object = CreateObj<ISIL_PortableSSD>(*drive.ask.storage, drive.device, error);
+  const auto object = Make<ISIL_PortableSSD>(*drive.ask.storage, drive.device);
   state.isReady = object && object->Init(false) == ISIL_PortableSSD::eResult_Done;
   if (!state.isReady) return state;
   if (object->CheckStatus() != ISIL_PortableSSD::eResult_Done) return state;

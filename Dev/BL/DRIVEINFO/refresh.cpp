@@ -9,6 +9,21 @@
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/together.h"
 
+namespace {
+
+// As `Make`, for a log that tells why: when it is null, `error` is never 1.
+template <class Interface>
+Owned<Interface> CreateObj(const ISILManager& storage, const ISILDevIndex& drive, int& error) {
+  void* object = nullptr;
+  error = storage.CreateObj(&object, &drive, Interface::kInterface);
+  Owned<Interface> owned(static_cast<Interface*>(object));
+  if (error == ZOR_OK && owned) return owned;
+  if (error == ZOR_OK) error = ZOR_FAILED;
+  return nullptr;
+}
+
+}  // namespace
+
 // ---- All drives ----
 
 int DiskInfoManager::UpdateDiskInfo() {
