@@ -1,8 +1,9 @@
 // What updates bring to portable drives: firmware, the firmware of their bridge, and their secure
 // area, each from a package to the drive.
 //
-//   auto updater = LoadObject<CreatePortUpdateFunction>("PORTUPDATE",
-//   "CreateNew_RIRAUpdateManager"); if (!updater || updater->Init() != 1) return 6;
+//   const char* factory = "CreateNew_RIRAUpdateManager";
+//   auto updater = LoadObject<CreatePortUpdateFunction>("PORTUPDATE", factory);
+//   if (!updater || updater->Init() != 1) return 6;
 //   updater->SetZOR(manager, list);
 //   updater->SetCPL(platform);
 //   const int result = updater->DownloadFirmware(disk, folder, package, key);

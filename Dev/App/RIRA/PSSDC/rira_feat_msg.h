@@ -48,22 +48,15 @@ class RIRAFeatMsg : public RIRACommon {
   };
 
   // For the user interface: what it is to do about a drive that came, and that one has gone.
-  struct DoInitSeq {
+  // Each has a RESP_TYPE of its own.
+  template <int32_t type>
+  struct DeviceNotice {
     DevInfo dev;
-    static constexpr int32_t kRespType = 13;
   };
-  struct DoUnlockSeq {
-    DevInfo dev;
-    static constexpr int32_t kRespType = 14;
-  };
-  struct DoSecDisabledSeq {
-    DevInfo dev;
-    static constexpr int32_t kRespType = 25;
-  };
-  struct DeviceLeft {
-    DevInfo dev;
-    static constexpr int32_t kRespType = 12;
-  };
+  using DeviceLeft = DeviceNotice<12>;
+  using DoInitSeq = DeviceNotice<13>;
+  using DoUnlockSeq = DeviceNotice<14>;
+  using DoSecDisabledSeq = DeviceNotice<25>;
 
   // For the service, which keeps the order in which drives came. By their serial number.
   struct DeviceArrivalSeq {
@@ -80,10 +73,13 @@ class RIRAFeatMsg : public RIRACommon {
 
   void SetParam(const GetState_Resp& state);
   void SetParam(const GetFpState_Resp& state);
-  void SetParam(const DoInitSeq& notice) { SetDevice(notice); }
-  void SetParam(const DoUnlockSeq& notice) { SetDevice(notice); }
-  void SetParam(const DoSecDisabledSeq& notice) { SetDevice(notice); }
-  void SetParam(const DeviceLeft& notice) { SetDevice(notice); }
+  template <int32_t type>
+  void SetParam(const DeviceNotice<type>& notice) {
+    Attempt(__func__, [&] {
+      respType = type;
+      root_["dev"] = notice.dev.ToJson();
+    });
+  }
   void SetParam(const DeviceArrivalSeq& notice) { SetOrder(notice.kCommand, notice.sn); }
   void SetParam(const DeviceLeftSeq& notice) { SetOrder(notice.kCommand, notice.sn); }
 
@@ -102,13 +98,6 @@ class RIRAFeatMsg : public RIRACommon {
   uint8_t detail = kNoDetail;  // of a failure: what the portable-drive manager answered
 
  private:
-  template <class Notice>
-  void SetDevice(const Notice& notice) {
-    Attempt("SetParam", [&] {
-      respType = Notice::kRespType;
-      root_["dev"] = notice.dev.ToJson();
-    });
-  }
   void SetOrder(const char* command, const std::string& serialNumber);
 
   Json::Value root_;

@@ -76,17 +76,16 @@ class RIRAPresMsg : public RIRACommon {
   struct GetState : OfDrive {
     static constexpr Command kCommand = kGetState;
   };
-  struct SetPassword : OfDrive {
+  struct OfOwner : OfDrive {
     std::string encodedPwd;
-    static constexpr Command kCommand = kSetPassword;
     static constexpr auto kKeys =
-        std::tuple_cat(OfDrive::kKeys, RIRAKeys(RIRAKey{"d", &SetPassword::encodedPwd}));
+        std::tuple_cat(OfDrive::kKeys, RIRAKeys(RIRAKey{"d", &OfOwner::encodedPwd}));
   };
-  struct Unlock : OfDrive {
-    std::string encodedPwd;
+  struct SetPassword : OfOwner {
+    static constexpr Command kCommand = kSetPassword;
+  };
+  struct Unlock : OfOwner {
     static constexpr Command kCommand = kUnlock;
-    static constexpr auto kKeys =
-        std::tuple_cat(OfDrive::kKeys, RIRAKeys(RIRAKey{"d", &Unlock::encodedPwd}));
   };
   struct OfFingerprint : OfDrive {
     uint8_t fpIndex = 255;
@@ -122,28 +121,23 @@ class RIRAPresMsg : public RIRACommon {
                                                 RIRAKey{"d", &SetName::encodedPwd}));
   };
 
-  struct ValidatePwd {
+  struct OfDiskOwner {
     uint8_t diskIndex = 255;
     std::string encodedPwd;
+    static constexpr auto kKeys = RIRAKeys(RIRAKey{"diskIndex", &OfDiskOwner::diskIndex},
+                                           RIRAKey{"d", &OfDiskOwner::encodedPwd});
+  };
+  struct ValidatePwd : OfDiskOwner {
     static constexpr Command kCommand = kValidatePwd;
-    static constexpr auto kKeys = RIRAKeys(RIRAKey{"diskIndex", &ValidatePwd::diskIndex},
-                                           RIRAKey{"d", &ValidatePwd::encodedPwd});
   };
-  struct RemovePassword {
-    uint8_t diskIndex = 255;
-    std::string encodedPwd;
+  struct RemovePassword : OfDiskOwner {
     static constexpr Command kCommand = kRemovePassword;
-    static constexpr auto kKeys = RIRAKeys(RIRAKey{"diskIndex", &RemovePassword::diskIndex},
-                                           RIRAKey{"d", &RemovePassword::encodedPwd});
   };
-  struct ChangePassword {
-    uint8_t diskIndex = 255;
-    std::string encodedPwd;
+  struct ChangePassword : OfDiskOwner {
     std::string encodedNewPwd;
     static constexpr Command kCommand = kChangePassword;
-    static constexpr auto kKeys = RIRAKeys(RIRAKey{"diskIndex", &ChangePassword::diskIndex},
-                                           RIRAKey{"d", &ChangePassword::encodedPwd},
-                                           RIRAKey{"e", &ChangePassword::encodedNewPwd});
+    static constexpr auto kKeys =
+        std::tuple_cat(OfDiskOwner::kKeys, RIRAKeys(RIRAKey{"e", &ChangePassword::encodedNewPwd}));
   };
   struct InitTCG {
     uint8_t diskIndex = 255;
