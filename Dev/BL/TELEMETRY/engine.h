@@ -49,7 +49,7 @@ class FIT {
 
   // Sends the log of one drive; 1 when all of it has arrived.
   virtual int SendDataToServer(unsigned diskIndex) = 0;
-  // Notes that this drive's log was sent. 1 noted, 0 not.
+  // Notes that this drive's log was asked for, sent or not. 1 noted, 0 not.
   virtual int UpdateTransferHistory(unsigned diskIndex) = 0;
 
   // 1 sent, 3 not, 6 nothing to send it with.

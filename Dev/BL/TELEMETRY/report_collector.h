@@ -9,7 +9,7 @@
 // | FITFeatureUsage   | how often the user interface's features were used, as a JSON text    |
 // | FITBCC            | how often banners were clicked, in digits                            |
 // | FITTemp, FITPerf  | JSON texts that the home dashboard writes                            |
-// | SYS_HIST.txt      | the drives whose logs were sent; the home dashboard reads it         |
+// | SYS_HIST.txt      | the drives whose logs were asked for; the home dashboard reads it    |
 // | FITPSSD           | the portable drives that were seen (portable_drives.h)               |
 // | FT, FITStartUpData| when power-off events were last collected, and the service's starts  |
 
@@ -50,7 +50,7 @@ class ReportCollector : public COL {
   int GetTelemetryInfo(std::vector<std::string>& records) const;
   int ExtractDumpFromDevice(unsigned drive, std::vector<std::string>& records) const;
 
-  // Notes in SYS_HIST.txt that this drive's log was sent. 1 noted, 0 not.
+  // Notes in SYS_HIST.txt that this drive's log was asked for. 1 noted, 0 not.
   int UpdateTransferHistory(unsigned drive);
 
   // The other reports. Empty when they can't be written.

@@ -135,7 +135,7 @@ std::string TELEMFEAT::_ProcessFITCmd(const FITPresMsg& command) {
   return "";
 }
 
-// The home dashboard shows the result.
+// The home dashboard shows the result. The history has every attempt, also one that failed.
 void TELEMFEAT::SendDriveLog(unsigned disk) {
   const bool sent = engine_->SendDataToServer(disk) == 1;
   if (!sent) TP_LOG(kModule, Failure, L"Sending log data Failed.");
