@@ -1,0 +1,2 @@
+#include "Dev/BL/DIAGLOGIC/diagnosis_manager.h"
+bool DiagnosisManager::RetrieveDiskInfo(unsigned) { return false; }
