@@ -94,9 +94,12 @@ int DiagnosisManager::WriteFileAndCheck(DIS_Run& run, unsigned blocks, const std
               const uint64_t offset = layout.Offset(block), length = layout.Length();
               DigestMaker digest;
               if (!file.Fill(offset, length, digest) ||
-                  !file.Fill(offset + length, layout.Rest(block), digest) || !file.WriteOut()) {
+                  !file.Fill(offset + length, layout.Rest(block), digest)) {
                 return std::nullopt;
               }
+              // Now and then, or a slow drive would be waited for at the end.
+              const bool isDue = block % 16 == 15 || block + 1 == blocks;
+              if (isDue && !file.WriteOut()) return std::nullopt;
               check.written.push_back(digest.Finish());
               return DIS_ExecResult::WRITTEN;
             });
