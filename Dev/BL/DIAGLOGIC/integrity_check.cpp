@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
+#include "Dev/BL/DIAGLOGIC/checked_file.h"
 #include "Dev/BL/DIAGLOGIC/diagnosis_manager.h"
 #include "Dev/BL/DIAGLOGIC/recovery.h"
-#include "Dev/BL/DIAGLOGIC/test_file.h"
 #include "Dev/Foun/boundary.h"
 #include "mac/clock.h"
 
@@ -80,7 +80,7 @@ int DiagnosisManager::WriteFileAndCheck(DIS_Run& run, unsigned blocks, const std
     With(run.disk, [](Findings& findings) { findings.check = {}; });
     const auto drive = Find(run.disk, "WriteFileAndCheck");
     if (!drive) return DIS_FAILED;
-    TestFile file(path);
+    CheckedFile file(path);
     if (!file) {
       TP_LOG_AS("WriteFileAndCheck", kModule, Failure, L"Failed to open file");
       return DIS_FAILED;
@@ -115,7 +115,7 @@ int DiagnosisManager::ReadFileAndCheck(DIS_Run& run, unsigned blocks, const std:
     Check check = With(run.disk, [](Findings& f) { return std::exchange(f.check, {}); });
     const auto drive = Find(run.disk, "ReadFileAndCheck");
     if (!drive || check.written.size() != blocks) return DIS_FAILED;
-    TestFile file(path);
+    CheckedFile file(path);
     if (!file) {
       TP_LOG_AS("ReadFileAndCheck", kModule, Failure, L"Failed to open file");
       return DIS_FAILED;
@@ -151,7 +151,7 @@ int DiagnosisManager::RecovIntegrityCheckErr(DIS_Run& run, unsigned blocks,
     if (errors.empty()) return DIS_COMPLETED;
     const auto drive = Find(run.disk, "RecovIntegrityCheckErr");
     if (!drive) return DIS_FAILED;
-    TestFile file(path);
+    CheckedFile file(path);
     if (!file) {
       TP_LOG_AS("RecovIntegrityCheckErr", kModule, Failure, L"Failed to open file");
       return DIS_FAILED;

@@ -10,13 +10,13 @@
 
 #include "Dev/BL/DIAGLOGIC/digest.h"
 
-class TestFile {
+class CheckedFile {
  public:
   // Opens it, and never makes it: when its drive has gone, another volume may have its place.
-  explicit TestFile(const std::string& path);
-  ~TestFile();
-  TestFile(const TestFile&) = delete;
-  TestFile& operator=(const TestFile&) = delete;
+  explicit CheckedFile(const std::string& path);
+  ~CheckedFile();
+  CheckedFile(const CheckedFile&) = delete;
+  CheckedFile& operator=(const CheckedFile&) = delete;
 
   explicit operator bool() const { return file_ >= 0; }
 

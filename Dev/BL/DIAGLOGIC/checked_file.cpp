@@ -1,4 +1,4 @@
-#include "Dev/BL/DIAGLOGIC/test_file.h"
+#include "Dev/BL/DIAGLOGIC/checked_file.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -60,13 +60,13 @@ bool InChunks(uint64_t offset, uint64_t length, Use use) {
 
 }  // namespace
 
-TestFile::TestFile(const std::string& path) : file_(open(path.c_str(), O_RDWR | O_CLOEXEC)) {}
+CheckedFile::CheckedFile(const std::string& path) : file_(open(path.c_str(), O_RDWR | O_CLOEXEC)) {}
 
-TestFile::~TestFile() {
+CheckedFile::~CheckedFile() {
   if (file_ >= 0) close(file_);
 }
 
-bool TestFile::Fill(uint64_t offset, uint64_t length, DigestMaker& digest) {
+bool CheckedFile::Fill(uint64_t offset, uint64_t length, DigestMaker& digest) {
   return InChunks(offset, length, [&](Chunk& chunk, size_t size, uint64_t at) {
     Draw(chunk);
     digest.Add(chunk.data(), size);
@@ -74,7 +74,7 @@ bool TestFile::Fill(uint64_t offset, uint64_t length, DigestMaker& digest) {
   });
 }
 
-bool TestFile::Read(uint64_t offset, uint64_t length, DigestMaker& digest) {
+bool CheckedFile::Read(uint64_t offset, uint64_t length, DigestMaker& digest) {
   return InChunks(offset, length, [&](Chunk& chunk, size_t size, uint64_t at) {
     if (!MoveAll(pread, file_, chunk.data(), size, at)) return false;
     digest.Add(chunk.data(), size);
@@ -82,4 +82,4 @@ bool TestFile::Read(uint64_t offset, uint64_t length, DigestMaker& digest) {
   });
 }
 
-bool TestFile::WriteOut() { return mac::DropCache(file_) == 0; }
+bool CheckedFile::WriteOut() { return mac::DropCache(file_) == 0; }
