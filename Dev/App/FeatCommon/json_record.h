@@ -11,7 +11,7 @@
 //     });
 //   }
 //   std::string NRFeatMsg::ToStr() const {
-//     return MessageText(L"NRC", [this](Json::Value& json) { json = ToJson(*this); });
+//     return MessageText(L"NRC", [this](Json::Value& json) { AddMembers(json, *this); });
 //   }
 //
 // Members may be truth values, numbers, enumerators, texts (wide ones travel as UTF-8), records
@@ -52,6 +52,16 @@ inline constexpr bool kIsVector = false;
 template <class Element>
 inline constexpr bool kIsVector<std::vector<Element>> = true;
 
+template <class Value>
+Json::Value ToJson(const Value& value);
+
+// Adds a record's members to those that `json` has.
+template <class Record>
+void AddMembers(Json::Value& json, const Record& record) {
+  std::apply([&](auto... key) { ((json[key.name] = ToJson(record.*key.member)), ...); },
+             Record::kKeys);
+}
+
 // An empty vector is null.
 template <class Value>
 Json::Value ToJson(const Value& value) {
@@ -69,8 +79,7 @@ Json::Value ToJson(const Value& value) {
     return list;
   } else if constexpr (std::is_class_v<Value> && !std::is_same_v<Value, std::string>) {
     Json::Value members;
-    std::apply([&](auto... key) { ((members[key.name] = ToJson(value.*key.member)), ...); },
-               Value::kKeys);
+    AddMembers(members, value);
     return members;
   } else {
     return value;
