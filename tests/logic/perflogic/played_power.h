@@ -12,8 +12,10 @@ class PlayedPower : public ISILManager, public ISILDevIndexList {
   bool lowPower = false;
   uint8_t level = 0;
   int answer = ZOR_OK;       // of every request
+  int changed = ZOR_OK;      // of those that change something, when the one above is good
   eZOR_Err made = ZOR_OK;    // what the manager says of an object
   unsigned drives = 1;       // in the list
+  bool isThere = true;       // are all of them
   int asked = 0, alive = 0;  // requests; objects that are not released
 
   void Release() override {}
@@ -23,6 +25,7 @@ class PlayedPower : public ISILManager, public ISILDevIndexList {
   eZOR_Err ScanWithPath(ISILDevIndexList**, const char*) override { return ZOR_FAILED; }
   eZOR_Err ScanCardReaders(ISILDevIndexList**) override { return ZOR_FAILED; }
   unsigned GetCount() const override { return drives; }
+  bool IsThere(unsigned) const override { return isThere; }
   eZOR_Err GetDevIndex(const ISILDevIndex** index, unsigned position) const override {
     if (position >= drives) return ZOR_OUT_OF_RANGE;
     *index = &drive_;
@@ -47,10 +50,11 @@ class PlayedPower : public ISILManager, public ISILDevIndexList {
 
    protected:
     template <class Done>
-    int Answer(Done done) {
+    int Answer(Done done, int result = ZOR_OK) {
       ++drive.asked;
-      if (drive.answer == ZOR_OK) done();
-      return drive.answer;
+      if (drive.answer != ZOR_OK) result = drive.answer;
+      if (result == ZOR_OK) done();
+      return result;
     }
     PlayedPower& drive;
   };
@@ -70,10 +74,10 @@ class PlayedPower : public ISILManager, public ISILDevIndexList {
   struct LowPowerMode : Object<ISILDevLPM> {
     using Object::Object;
     int Enable() override {
-      return Answer([&] { drive.lowPower = true; });
+      return Answer([&] { drive.lowPower = true; }, drive.changed);
     }
     int Disable() override {
-      return Answer([&] { drive.lowPower = false; });
+      return Answer([&] { drive.lowPower = false; }, drive.changed);
     }
     int IsEnabled(bool& enabled) override {
       return Answer([&] { enabled = drive.lowPower; });
@@ -88,7 +92,7 @@ class PlayedPower : public ISILManager, public ISILDevIndexList {
       return Answer([&] { level = drive.level; });
     }
     int SetMaxPower(uint8_t level) override {
-      return Answer([&] { drive.level = level; });
+      return Answer([&] { drive.level = level; }, drive.changed);
     }
   };
 
