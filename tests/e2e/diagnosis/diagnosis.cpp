@@ -243,9 +243,16 @@ TEST_F(DyingDrive, DoesntKeepTheServiceFromEnding) {
   const auto begun = std::chrono::steady_clock::now();
   EXPECT_TRUE(diagnosis.Ends());
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 20s);
+  EXPECT_FALSE(LogRecords().empty());
   for (const std::string& record : LogRecords()) {
     EXPECT_EQ(record.find("doesn't come to its end"), std::string::npos) << record;
   }
+}
+
+Json::Value History() {
+  const std::string folder = *mac::UserDirectory(mac::Directory::kApplicationSupport);
+  const auto text = ReadWholeFile(folder + "/Orvenda/Orvenda Talveron/DIS/DIS_History.txt");
+  return ParseJson(text.value_or("")).value_or(Json::Value())["DIS_HISTORY"];
 }
 
 TEST(SelfTest, IsFollowedToItsEnd) {
@@ -255,12 +262,20 @@ TEST(SelfTest, IsFollowedToItsEnd) {
   const Json::Value passed = diagnosis.Says(kSelfTestEnded);
   EXPECT_EQ(passed["ERR_TYPE"], kDone);
   EXPECT_EQ(passed["SELF_TEST_LOG_LIST"].size(), 1);
+  const Json::Value before = History();
 
   Macctl("fault drive.selftest sata at=5 status=7 lba=1234");
   diagnosis.Order(kShortSelfTest, disk, kStarted);
   const Json::Value failed = diagnosis.Says(kSelfTestEnded);
   EXPECT_EQ(failed["ERR_TYPE"], kFoundErrors);
   EXPECT_EQ(failed["SELF_TEST_LOG_LIST"][0]["FAILING_LBA"], 1234);
+
+  // The home dashboard shows when it was.
+  const Json::Value after = History();
+  ASSERT_EQ(before.size(), 1);
+  ASSERT_EQ(after.size(), 1);
+  EXPECT_EQ(after[0]["MN"], product::IdentityOf("sata").model);
+  EXPECT_GT(after[0]["Timestamp"].asUInt64(), before[0]["Timestamp"].asUInt64());
 }
 
 // The short scan's file on the volume "Portable", or wherever the drive has one.
@@ -273,6 +288,34 @@ std::vector<fs::path> TestFiles() {
     }
   }
   return files;
+}
+
+// Its container has three volumes.
+TEST(ShortScan, NeedsAVolumeWithRoom) {
+  Diagnosis diagnosis({"usb-nvme"});
+  const unsigned disk = diagnosis.IndexOf("usb-nvme");
+  const struct {
+    std::string change;
+    int error;
+    bool isUsable;
+  } cases[] = {
+      {"encrypted=1 locked=1", 7, false},
+      {"locked=0 readonly=1", 7, false},
+      {"readonly=0 free=1000000", 5, true},
+  };
+  for (const auto& c : cases) {
+    for (const mac::Value& volume : Macctl("show disks").items()) {
+      const bool isIn = volume["drive"].asString() == "usb-nvme" && volume["volume"].exists();
+      if (isIn) Macctl("volume " + volume["name"].asString() + " " + c.change);
+    }
+    Macctl("detach usb-nvme");
+    Macctl("attach usb-nvme");
+    diagnosis.Rescan();
+    const Json::Value info = diagnosis.Order(kDiskInfo, disk, kInfo)["DISK_INFO"];
+    EXPECT_EQ(info["AVAIL_VOLUME"], c.isUsable) << c.change;
+    EXPECT_EQ(info["ENOUGH_SPACE"], false) << c.change;
+    EXPECT_EQ(diagnosis.Order(kShortScan, disk, kShortScanEnded)["ERR_TYPE"], c.error);
+  }
 }
 
 // Block 884 changes after it was written, and before it is read.
