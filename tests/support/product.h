@@ -17,14 +17,15 @@ class Product {
   enum Application { kAlone, kBesideTheApplication };
 
   // On a machine with these drives. Returns when the first scan has ended. `feature` is the code of
-  // the one that is used.
-  explicit Product(Application application, const std::vector<std::string>& drives,
-                   const char* feature = "RIRA")
+  // the one that is used. `start` may start the service from elsewhere.
+  explicit Product(
+      Application application, const std::vector<std::string>& drives, const char* feature = "RIRA",
+      const std::function<mac::NSTask()>& start = [] { return StartService(); })
       : feature_(product::FeatureId(feature)), machine_(drives) {
     control::SetClockSpeed(20);
     if (application == kBesideTheApplication) StartDesktopApplication();
     if (feature_ != std::string(product::FeatureId("RIRA"))) servers_.emplace();
-    service_ = StartService();
+    service_ = start();
     while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
 
     control::AddProcess(mac::NSUserName(), ProductFile("Tools/TalCLI/bin/TalCLI"));
@@ -36,6 +37,8 @@ class Product {
     while (Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
   }
   ~Product() { service_.endGroup(); }
+
+  const Servers& MakersServers() const { return *servers_; }
 
   // Returns when it has ended.
   void Rescan() {

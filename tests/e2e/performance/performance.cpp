@@ -1,0 +1,109 @@
+// A user wants his drive to be fast, and later quiet again.
+
+#include <gmock/gmock.h>
+
+#include "mac/bundle.h"
+#include "mac/host.h"
+#include "outside/talpack/packages.h"
+#include "tests/support/product.h"
+
+namespace {
+
+enum Mode { kFullPerformance = 1, kStandard = 2 };
+enum Answer { kRead = 11, kSet = 12 };
+
+// Installed, since modules of the product are replaced.
+struct Performance : Product {
+  Performance()
+      : Product(kAlone, {"system", "sata"}, "PO", [] {
+          control::Install(ProductFile("../.."), true);
+          mac::NSTask service;
+          service.launchPath = Libraries() / kServiceProgram;
+          EXPECT_TRUE(service.launch()) << service.launchError();
+          return service;
+        }) {}
+
+  static fs::path Libraries() {
+    return fs::path(*mac::UserDirectory(mac::Directory::kApplicationSupport)) /
+           "Orvenda/Orvenda Talveron/OrvendaTalveron.app/Contents/Service";
+  }
+
+  void Order(int command, int disk, Mode mode = {}) {
+    Json::Value message;
+    message["PO_CMD_TYPE"] = command;
+    message["PO_DISK_INDEX"] = disk;
+    message["MODE"] = mode;
+    Product::Order(message);
+  }
+  // The next of this kind.
+  Json::Value Says(Answer answer) {
+    for (;;) {
+      const Json::Value said = Product::Says();
+      if (!said.isObject() || said["RESP_TYPE"] == answer) return said;
+    }
+  }
+  int StateOf(int disk) {
+    Order(14, disk);
+    return Says(kRead)["POMODE"]["attr_varden"].asInt();
+  }
+  // The first from this index on.
+  int AcceleratedDrive(int disk = 0) {
+    while (disk < 10 && StateOf(disk) < 2) ++disk;
+    return disk;
+  }
+};
+
+TEST(PerformanceThroughTheService, SwitchesTheAccelerationOnAndOff) {
+  Performance product;
+  const int drive = product.AcceleratedDrive();
+  const auto isSwitched = [&] {
+    product.Order(15, drive, kFullPerformance);
+    const Json::Value on = product.Says(kSet);
+    EXPECT_EQ(on["DEVICE_INDEX"], drive);
+    EXPECT_EQ(on["POMODE"]["attr_varden"], 6) << on;
+    EXPECT_EQ(product.StateOf(drive), 3);
+    product.Order(15, drive, kStandard);
+    EXPECT_EQ(product.Says(kSet)["POMODE"]["attr_varden"], 7);
+    EXPECT_EQ(product.StateOf(drive), 2);
+  };
+  const auto version = [] {
+    return mac::CodeVersion(fs::canonical(Performance::Libraries() / "libVARDENLOGIC.dylib"));
+  };
+  isSwitched();
+
+  const std::string old = version();
+  MakePackage(product.MakersServers().catalogue, "VARDEN", {{"version", "99.0.0"}});
+  product.Rescan();
+  Macctl("fault server files reset times=always");
+  isSwitched();
+  EXPECT_EQ(version(), old) << "the download has failed";
+  Macctl("fault off");
+  isSwitched();
+  EXPECT_EQ(version(), "99.0.0");
+}
+
+// Each of two user interfaces wants another drive to be the fast one, and somebody looks for drives
+// meanwhile.
+TEST(PerformanceThroughTheService, LaterOfTwoWishesHolds) {
+  Performance product;
+  control::Run({"attach", "second", "like=sata", "model=Orvenda SSD 131 2GB"});
+  product.Rescan();
+  const int first = product.AcceleratedDrive(), second = product.AcceleratedDrive(first + 1);
+  MakePackage(product.MakersServers().catalogue, "VARDEN", {{"version", "99.0.0"}});
+  product.Rescan();
+
+  Macctl("fault server files silent");
+  product.Order(15, first, kFullPerformance);
+  product.Order(15, second, kFullPerformance);
+  while (Macctl("show faults").size() != 0) std::this_thread::sleep_for(10ms);
+  product.Send("refresh");
+  for (const int drive : {first, second}) {
+    const Json::Value answer = product.Says(kSet);
+    EXPECT_EQ(answer["DEVICE_INDEX"], drive);
+    EXPECT_EQ(answer["POMODE"]["attr_varden"], 6) << answer;
+  }
+  EXPECT_EQ(product.StateOf(first), 5) << "on for the other one";
+  EXPECT_EQ(product.StateOf(second), 3);
+}
+
+}  // namespace
