@@ -4,7 +4,7 @@
 
 #include "Dev/Foun/device_path.h"
 #include "Dev/Foun/encoding.h"
-#include "product.h"
+#include "tests/support/product.h"
 #include "tests/support/portable_drive.h"
 
 namespace {

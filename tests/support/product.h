@@ -1,5 +1,6 @@
 // The whole product: the service as a program, with everything that it loads. The test is one of
-// its user interfaces, beside the desktop application or without it.
+// its user interfaces, beside the desktop application or without it, and uses one of the features.
+// It LOADS what the service does, and the feature's plug-in.
 
 #pragma once
 
@@ -11,9 +12,11 @@ class Product {
  public:
   enum Application { kAlone, kBesideTheApplication };
 
-  // On a machine with these drives. Returns when the first scan has ended.
-  explicit Product(Application application, const std::vector<std::string>& drives)
-      : machine_(drives) {
+  // On a machine with these drives. Returns when the first scan has ended. `feature` is the code of
+  // the one that is used.
+  explicit Product(Application application, const std::vector<std::string>& drives,
+                   const char* feature = "RIRA")
+      : feature_(product::FeatureId(feature)), machine_(drives) {
     control::SetClockSpeed(20);
     if (application == kBesideTheApplication) StartDesktopApplication();
     service_ = StartService();
@@ -23,7 +26,7 @@ class Product {
     Json::Value registration;
     registration["uiMsgServerName"] = kPort;
     Ask("registerName", registration);
-    registration["featMsgCallbacks"].append(product::FeatureId("RIRA"));
+    registration["featMsgCallbacks"].append(feature_);
     Ask("registerFeatCB", registration);
     while (Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
   }
@@ -54,22 +57,27 @@ class Product {
     });
   }
 
-  // What the portable-drive feature says with this RESP_TYPE, as an answer or of itself.
-  Json::Value Says(int type) {
+  // What the feature says with this RESP_TYPE, as an answer or of itself.
+  static constexpr int kAnything = -1;
+  Json::Value Says(int type = kAnything) {
     Json::Value said;
     Next([&](const Json::Value& message) {
       if (message["cmd"] != "featCMD_Result") return false;
       said = ParseJson(message["param"]["msg"].asString()).value_or("no JSON");
-      return said["RESP_TYPE"] == type;
+      return type == kAnything || said["RESP_TYPE"] == type;
     });
     return said;
   }
-  Json::Value Tell(Json::Value command, int type) {
-    command["CMD_TYPE"] = type;
+  void Order(const Json::Value& command) {
     Json::Value params;
-    params["GUID"] = product::FeatureId("RIRA");
+    params["GUID"] = feature_;
     params["msg"] = JsonText(command);
     Send("featCMD", params);
+  }
+  // For features that answer a command under its own number.
+  Json::Value Tell(Json::Value command, int type) {
+    command["CMD_TYPE"] = type;
+    Order(command);
     return Says(type);
   }
 
@@ -97,6 +105,7 @@ class Product {
 
   static constexpr char kPort[] = "TalCLI-1";
 
+  const char* const feature_;
   control::TestMachine machine_;
   InterfacePort port_{kPort};
   mac::NSTask service_;
