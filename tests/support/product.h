@@ -1,12 +1,16 @@
 // The whole product: the service as a program, with everything that it loads. The test is one of
 // its user interfaces, beside the desktop application or without it, and uses one of the features.
-// It LOADS what the service does, and the feature's plug-in.
+// It LOADS what the service does, the feature's plug-in, and the servers (server.h), which offer
+// all features but that for portable drives.
 
 #pragma once
+
+#include <optional>
 
 #include "Dev/Foun/ProductData/features.h"
 #include "tests/support/interface_port.h"
 #include "tests/support/running_service.h"
+#include "tests/support/server.h"
 
 class Product {
  public:
@@ -19,6 +23,7 @@ class Product {
       : feature_(product::FeatureId(feature)), machine_(drives) {
     control::SetClockSpeed(20);
     if (application == kBesideTheApplication) StartDesktopApplication();
+    if (feature_ != std::string(product::FeatureId("RIRA"))) servers_.emplace();
     service_ = StartService();
     while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
 
@@ -107,6 +112,7 @@ class Product {
 
   const char* const feature_;
   control::TestMachine machine_;
+  std::optional<Servers> servers_;
   InterfacePort port_{kPort};
   mac::NSTask service_;
 };
