@@ -250,4 +250,16 @@ TEST_F(Partitions, StayWhenTheCommandMeansNoDisk) {
     refuses(request, "NTFS, or a partition of another disk");
   }
   EXPECT_EQ(AllBut(""), before);
+
+  // The next disk gets the number, and its partitions the names.
+  Macctl("detach usb-sata");
+  Macctl("attach sata");
+  ASSERT_EQ(DiskOf("sata"), disk);
+  const auto after = AllBut("");
+  for (int command : {2, 3, 4, 5}) {
+    const Json::Value answer = Tell(command, fitting);
+    EXPECT_EQ(answer["ERR_TYPE"], command) << answer;
+    EXPECT_EQ(answer["DISK_INFO"]["DISK_INDEX"], index);
+  }
+  EXPECT_EQ(AllBut(""), after);
 }
