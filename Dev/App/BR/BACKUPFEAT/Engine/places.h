@@ -1,0 +1,68 @@
+// Where backups lie.
+//
+//   /Volumes/Store/Orvenda_Talveron_Backup/Backup_<host UUID>/Users/ann/Documents
+//   |mount point   |top folder              |root             |the folder's own path
+//
+// Volumes below /Volumes often have the same name, as camera cards do. So the folder of a volume in
+// the backup ("Backup_.../Volumes/Photos") belongs to one volume, whose UUID stands in a hidden
+// file there (volume_folders.h). Only a run moves such folders; everybody else asks `CopyOf`.
+//
+// Each call asks the host afresh, which takes up to 30 ms a question.
+
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "Dev/App/BR/BRC/br_common.h"
+#include "Dev/CPL/disk.h"
+#include "Dev/Foun/filesystem.h"
+
+// A volume that takes backups, as it is attached now.
+struct BackupTarget {
+  std::string device;                                 // "disk4s1"
+  std::string volumeGuid;                             // its key in the preferences
+  ghc::filesystem::path mountPoint, topFolder, root;  // the last two may not exist yet
+};
+
+// By its UUID, or by its device when `volume` has none. None: not attached, or not mounted.
+std::optional<BackupTarget> FindTarget(ICPLDisk& disk, const PATH_INFO& volume);
+
+// Makes top folder and root, but never the mount point: without the volume, that would be a folder
+// of the start-up disk. False: errno.
+bool MakeBackupRoot(const BackupTarget& target);
+
+// Where the copy of a chosen folder lies, or will lie. `restoreList` is that of the target volume;
+// it tells whose folder is whose in backups that are older than the hidden files.
+ghc::filesystem::path CopyOf(const BackupTarget& target, const PATH_INFO& folder,
+                             const std::vector<BRCommon::RESTORE_INFO>& restoreList);
+
+// The root with the whole source path behind it.
+ghc::filesystem::path GetBackupDestPath(const ghc::filesystem::path& source,
+                                        const ghc::filesystem::path& root);
+
+enum eFOLDER_RELATION : uint8_t {
+  FR_SAME = 0,
+  FR_CONTAINS = 1,   // the first one contains the second
+  FR_INSIDE = 2,     // it lies inside the second
+  FR_UNRELATED = 3,  // also when one of them doesn't exist
+};
+eFOLDER_RELATION GetFolderRelation(const ghc::filesystem::path& first,
+                                   const ghc::filesystem::path& second);
+
+// Whether a folder may be backed up: an absolute path without "." and "..", since its copy would
+// lie elsewhere. Commands refuse others.
+bool IsWholePath(const std::string& folder);
+
+// Fills in the UUIDs of the volumes on which the chosen folders lie. One below /Volumes keeps the
+// UUID that it has: another volume may be mounted there by now.
+void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folders);
+
+// Brings a stored preference to where its volumes are mounted now, and takes out folders that are
+// gone. Changes nothing but `pref`. Without chosen folders it leaves all as it was.
+struct ValidatedPref {
+  bool sourcePathsChanged = false;
+  bool targetUsable = true;  // false: not attached, locked or read-only
+};
+ValidatedPref GetValidPathFromPref(ICPLDisk& disk, BRCommon::BACKUP_PREF& pref);
