@@ -15,7 +15,9 @@
 
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <string>
+#include <vector>
 
 #include "Dev/Foun/filesystem.h"
 
@@ -40,6 +42,9 @@ struct FileChange {
   bool isSkip = false;
   FileInfo fileInfo;
 };
+
+// By the chosen folder to which they belong.
+using FileChangesBySource = std::map<std::string, std::vector<FileChange>>;
 
 // A folder without files and folders.
 struct DirectoryChange {

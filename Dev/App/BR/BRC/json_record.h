@@ -57,7 +57,7 @@ Json::Value ToJson(const T& value) {
   if constexpr (std::is_enum_v<T>) {
     return static_cast<int>(value);
   } else if constexpr (std::is_constructible_v<Json::Value, const T&>) {
-    return value;
+    return Json::Value(value);
   } else if constexpr (json_record::Writes<T>::value) {
     return value.MakeJson();
   } else {
