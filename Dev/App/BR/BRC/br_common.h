@@ -46,6 +46,12 @@ enum eBACKUP_FREQUENCY : uint8_t {
   BACKUP_FREQUENCY_MONTHLY = 2,  // every 30 days
 };
 
+// When a drive was backed up to, and how often that is to happen by itself.
+struct DeviceBackupInfo {
+  uint64_t recentBkpTime = 0;  // in seconds since 1970
+  eBACKUP_FREQUENCY frequency = BACKUP_FREQUENCY_NONE;
+};
+
 // Why a folder can't be restored; 0: it can.
 enum eRESTORE_VOLUME_STATUS : uint8_t {
   RESTORE_POSSIBLE = 0,
