@@ -18,7 +18,7 @@
 #include "Dev/Foun/job_queue.h"
 
 struct BackupOrder {
-  eVOZ2PResp_Type respType;  // of the final answer; BR_RESP_AUTO_BACKUP: an automatic one
+  BRFeatMsg::eVOZ2PResp_Type respType;  // of the final answer; BR_RESP_AUTO_BACKUP: an automatic one
   unsigned diskIndex;        // the drive that takes the backups,
   std::string serialNumber;  // and its key in preferences and schedule
   std::vector<BRCommon::BACKUP_PREF> prefs;  // for each target volume; the user's own has one
@@ -28,7 +28,7 @@ struct RestoreOrder {
   unsigned diskIndex;         // the drive that holds the backups
   unsigned restoreDiskIndex;  // the one to which they go back
   std::vector<BRCommon::RESTORE_INFO> folders;
-  RestoreMgr::FilesBySource chosenFiles;  // only these replace existing ones
+  FileChangesBySource chosenFiles;  // only these replace existing ones
 };
 
 // What runs ask of the feature. Called from their threads, `Push` from several at once; valid for

@@ -98,7 +98,7 @@ void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folder
   }
 }
 
-bool FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders) {
+bool FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders, std::vector<PATH_INFO>& gone) {
   auto mountPointOf = OnceEach([&](const std::string& uuid) {
     std::string mountPoint;
     disk.GetDriveLetterFromVolumeGUID(mountPoint, uuid);
@@ -118,7 +118,9 @@ bool FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders) {
     std::error_code unreadable;
     return fs::status(folder.path, unreadable).type() == fs::file_type::not_found;
   };
-  folders.erase(std::remove_if(folders.begin(), folders.end(), isGone), folders.end());
+  std::vector<PATH_INFO> there;
+  for (PATH_INFO& folder : folders) (isGone(folder) ? gone : there).push_back(folder);
+  folders = std::move(there);
   return moved;
 }
 
@@ -135,6 +137,7 @@ ValidatedPref GetValidPathFromPref(ICPLDisk& disk, BRCommon::BACKUP_PREF& pref) 
                         !disk.IsVolumeLocked(UTF8ToWide(device));
   if (!result.targetUsable) return result;
   target.path = device;
-  result.sourcePathsChanged = FollowVolumes(disk, folders);
+  std::vector<PATH_INFO> gone;
+  result.sourcePathsChanged = FollowVolumes(disk, folders, gone);
   return result;
 }

@@ -55,10 +55,10 @@ bool IsOnOwnVolume(const std::string& path);
 // UUID that it has: another volume may be mounted there by now.
 void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folders);
 
-// Brings the chosen folders to where their volumes are mounted now. Taken out are those whose volume
-// isn't attached, whatever is mounted in its place, and those that have been deleted; folders of
-// locked volumes stay. True: one of them has moved.
-bool FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders);
+// Brings the chosen folders to where their volumes are mounted now; true: one of them has moved.
+// Into `gone` go those whose volume isn't attached, whatever is mounted in its place, and those that
+// have been deleted. Folders of locked volumes stay.
+bool FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders, std::vector<PATH_INFO>& gone);
 
 // Does so for a stored preference, and finds its target. Without chosen folders all stays as it was.
 struct ValidatedPref {

@@ -15,9 +15,6 @@
 
 class RestoreMgr {
  public:
-  // By the path of the folder from which they were backed up.
-  using FilesBySource = std::unordered_map<std::string, std::vector<FileChange>>;
-
   // `stop` ends a search; the validation is false then.
   RestoreMgr(const ICPLManager& platform, const std::atomic<bool>& stop)
       : platform_(platform), stop_(stop) {}
@@ -41,10 +38,10 @@ class RestoreMgr {
 
   // Files that are there in another form, of which the user may choose some:
   // "RESTORE_MOD_FILE_INFO". Their paths are those of the copies.
-  const FilesBySource& GetModifiedFiles() const { return modifiedFiles_; }
+  const FileChangesBySource& GetModifiedFiles() const { return modifiedFiles_; }
 
  private:
   const ICPLManager& platform_;
   const std::atomic<bool>& stop_;
-  FilesBySource modifiedFiles_;
+  FileChangesBySource modifiedFiles_;
 };
