@@ -54,11 +54,12 @@ struct BackupPreferences : testing::Test {
 };
 
 TEST_F(BackupPreferences, AreStoredAsFormerVersionsStoreThem) {
-  const unsigned all = BRPrefMgr::kCurrentTarget | BRPrefMgr::kRestoreList | BRPrefMgr::kBackupTime;
+  const unsigned all = BRPrefMgr::kCurrentTarget | BRPrefMgr::kBackupTime;
   const auto stored = prefs.UpdatePrefFile(Chosen({{"/a", "b", "G"}}), "V1", "S1", all);
   ASSERT_TRUE(stored);
   EXPECT_EQ(stored->recentBkpTime, 1767225600);
   EXPECT_EQ(stored->frequency, BACKUP_FREQUENCY_WEEKLY);
+  prefs.AddToRestoreList("S1", "V1", {{"/a", "b", "G"}});
   EXPECT_EQ(Stored(),
             R"({"S1":{"CURRENT_TARGET":"V1","FREQUENCY":1,"METHOD":1,"RECENT_BKP_TIME":1767225600,)"
             R"("VOLUMES":{"V1":{"BACKUP_INFO":{"BACKUP_FOLDER_INFO":{"MIME_TYPE":[0],)"
@@ -87,7 +88,7 @@ TEST_F(BackupPreferences, AreThoseOfTheVolumeOrTheCurrentTarget) {
   EXPECT_EQ(pref.backupInfo.backupFolderInfo.srcFolderList.size(), 0);
 
   // The user wants no backup any more.
-  prefs.UpdatePrefFile(Chosen({{"/a", "", ""}}), "V1", "S1", BRPrefMgr::kRestoreList);
+  prefs.AddToRestoreList("S1", "V1", {{"/a", "", ""}});
   prefs.RemoveCurrentTargetFolderInfo("S1", BACKUP_METHOD_NONE);
   EXPECT_EQ(prefs.GetBackupPref("S1", "V1", pref), BRPrefMgr::kPref);
   EXPECT_EQ(pref.method, BACKUP_METHOD_NONE);
@@ -109,13 +110,13 @@ TEST_F(BackupPreferences, TimeOfTheLastBackupIsStampedOnlyWhenThereIsReason) {
 }
 
 TEST_F(BackupPreferences, RestoreListKeepsEachFolderOnceAndFollowsItsVolume) {
-  const unsigned list = BRPrefMgr::kRestoreList;
-  prefs.UpdatePrefFile(Chosen({{"/Volumes/Photos/a", "1", "G"}, {"/Volumes/Photos", "1", "G"}}),
-                       "V1", "S1", list);
-  prefs.UpdatePrefFile(Chosen({{"/Volumes/Photos/a", "2", "G"},
-                               {"/Volumes/Photos/a", "2", "H"},
-                               {"/Volumes/Photos2/a", "2", "G"}}),
-                       "V1", "S1", list);
+  prefs.UpdatePrefFile(Chosen({}), "V1", "S1", 0);
+  prefs.AddToRestoreList("S1", "V1",
+                         {{"/Volumes/Photos/a", "1", "G"}, {"/Volumes/Photos", "1", "G"}});
+  prefs.AddToRestoreList("S1", "V1",
+                         {{"/Volumes/Photos/a", "2", "G"},
+                          {"/Volumes/Photos/a", "2", "H"},
+                          {"/Volumes/Photos2/a", "2", "G"}});
   prefs.UpdatePrefFile(Chosen({{"/b", "3", "G"}}), "V1", "S1", 0);
   EXPECT_THAT(Restorable(), ElementsAre("/Volumes/Photos/a 1 G", "/Volumes/Photos 1 G",
                                         "/Volumes/Photos/a 2 H", "/Volumes/Photos2/a 2 G"));
@@ -148,10 +149,10 @@ TEST_F(BackupPreferences, FileThatCannotBeReadIsLeftAlone) {
 
 // Commands and runs change the file at the same time.
 TEST_F(BackupPreferences, NoChangeUndoesAnother) {
+  for (const char* volume : {"V1", "V2"}) prefs.UpdatePrefFile(Chosen({}), volume, "S1", 0);
   const auto change = [this](const std::string& volume) {
     for (int i = 0; i < 50; ++i) {
-      prefs.UpdatePrefFile(Chosen({{"/" + std::to_string(i), "", ""}}), volume, "S1",
-                           BRPrefMgr::kRestoreList);
+      prefs.AddToRestoreList("S1", volume, {{"/" + std::to_string(i), "", ""}});
     }
   };
   std::thread other(change, "V2");

@@ -115,18 +115,6 @@ void ChangeRestoreList(const char* operation, const std::string& serialNumber,
   });
 }
 
-// Each folder once; the one that was there first stays, with its bookmark.
-void UpdateRestoreList(Json::Value& list, const std::vector<PATH_INFO>& added) {
-  std::vector<PATH_INFO> folders;
-  FromJson(list, folders);
-  for (const PATH_INFO& folder : added) {
-    if (std::find(folders.begin(), folders.end(), folder) == folders.end()) {
-      folders.push_back(folder);
-    }
-  }
-  list = ToJson(folders);
-}
-
 void StampNow(Json::Value& drive) {
   using std::chrono::seconds;
   const auto now = std::chrono::duration_cast<seconds>(mac::Now().time_since_epoch());
@@ -166,11 +154,7 @@ std::optional<DeviceBackupInfo> BRPrefMgr::UpdatePrefFile(const BRCommon::BACKUP
     drive["FREQUENCY"] = pref.frequency;
     if (parts & kCurrentTarget) drive["CURRENT_TARGET"] = volume;
     if (parts & kBackupTime) StampNow(drive);
-    Json::Value& stored = drive["VOLUMES"][volume];
-    stored["BACKUP_INFO"] = pref.backupInfo.MakeJson();
-    if (parts & kRestoreList) {
-      UpdateRestoreList(stored["RESTORE_LIST"], pref.backupInfo.backupFolderInfo.srcFolderList);
-    }
+    drive["VOLUMES"][volume]["BACKUP_INFO"] = pref.backupInfo.MakeJson();
     schedule = ScheduleOf(drive);
   });
   if (!isStored) return std::nullopt;
@@ -227,6 +211,17 @@ std::vector<BRCommon::RESTORE_INFO> BRPrefMgr::GetRestoreListForCurrentVolume(
       list.push_back(entry);
     }
     return list;
+  });
+}
+
+void BRPrefMgr::AddToRestoreList(const std::string& serialNumber, const std::string& volume,
+                                 const std::vector<PATH_INFO>& added) const {
+  ChangeRestoreList(__func__, serialNumber, volume, [&](std::vector<PATH_INFO>& folders) {
+    for (const PATH_INFO& folder : added) {
+      if (std::find(folders.begin(), folders.end(), folder) == folders.end()) {
+        folders.push_back(folder);
+      }
+    }
   });
 }
 

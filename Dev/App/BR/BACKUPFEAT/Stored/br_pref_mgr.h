@@ -22,8 +22,7 @@ class BRPrefMgr {
   // What UpdatePrefFile changes beside settings and chosen folders.
   enum Part : unsigned {
     kCurrentTarget = 1,  // the volume becomes that of the drive
-    kRestoreList = 2,    // the chosen folders can be restored from now on
-    kBackupTime = 4,     // the next automatic backup is due a whole period from now
+    kBackupTime = 2,     // the next automatic backup is due a whole period from now
   };
   enum Found { kUnreadable, kNothing, kPref };
 
@@ -56,6 +55,10 @@ class BRPrefMgr {
   // The folders that can be restored from a volume, with both paths and nothing else.
   std::vector<BRCommon::RESTORE_INFO> GetRestoreListForCurrentVolume(
       const std::string& serialNumber, const std::string& volume) const;
+
+  // Each folder is listed once; the one that was there first keeps its bookmark.
+  void AddToRestoreList(const std::string& serialNumber, const std::string& volume,
+                        const std::vector<PATH_INFO>& folders) const;
 
   // The first one with this path, and this UUID if `folder` has one.
   void RemoveFolderFromRestoreList(const std::string& serialNumber, const std::string& volume,
