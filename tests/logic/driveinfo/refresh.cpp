@@ -4,8 +4,8 @@
 
 #include <future>
 
-#include "Dev/BL/DRIVEINFO/lock_state.h"
 #include "Dev/Foun/ProductData/drives.h"
+#include "Dev/ZOR/ZORCommon/open_objects.h"
 #include "mac/control/control.h"
 #include "tests/logic/driveinfo/fake_drives.h"
 #include "tests/support/log_records.h"
@@ -189,7 +189,7 @@ struct TcgInfo : ISILTCGInfo {
   const Information* GetInformation() override { return &information; }
   Information information;
 };
-struct TcgStatus : ISILTCGStatus {
+struct TcgStatus : ISILDevTCGStatus {
   struct Locked : ITCGStatus {
     void Release() override { delete this; }
     bool IsSupported() override { return true; }
@@ -204,7 +204,7 @@ struct TcgStatus : ISILTCGStatus {
 };
 
 TEST_F(Refresh, TcgLocks) {
-  const auto status = [] { return static_cast<ISILTCGStatus*>(new TcgStatus); };
+  const auto status = [] { return static_cast<ISILDevTCGStatus*>(new TcgStatus); };
   const auto info = [](bool isSupported) {
     return [=] { return static_cast<ISILTCGInfo*>(new TcgInfo(isSupported)); };
   };
