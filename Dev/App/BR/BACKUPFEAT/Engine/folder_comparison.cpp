@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <memory>
 #include <mutex>
@@ -89,8 +90,10 @@ bool FolderComparison::CompareFolder(const fs::path& folder, const fs::path& cou
 }
 
 bool FolderComparison::IsExcluded(const fs::path& folder) const {
-  std::error_code gone;
-  return folder.filename() == excluded_.filename() && fs::equivalent(folder, excluded_, gone);
+  return std::any_of(excluded_.begin(), excluded_.end(), [&](const fs::path& excluded) {
+    std::error_code gone;
+    return folder.filename() == excluded.filename() && fs::equivalent(folder, excluded, gone);
+  });
 }
 
 FolderContainer FolderComparison::Entries(const fs::path& folder, bool& isThere) {
@@ -112,17 +115,9 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
 
   FolderChanges changes;
   for (const auto& [name, info] : entries.files) {
-    const auto listed = others.files.find(name);
-    FileInfo other;
-    bool isNew = listed == others.files.end();
-    if (!isNew) other = listed->second;
-    // The file system also finds a name that it has stored in another form.
-    struct stat state;
-    if (isNew && hasCounterpart && StateOf((counterpart / name).native(), state)) {
-      other = InfoOf(state);
-      isNew = false;
-    }
-    const bool changed = isNew || Differs(info, other);
+    const auto other = others.files.find(name);
+    const bool isNew = other == others.files.end();
+    const bool changed = isNew || Differs(info, other->second);
     if (!changed && !collectsUnchanged_) continue;
     (changed ? changes.files : changes.unchanged)
         .push_back({name, info.size, info.modifiedTime, isNew});

@@ -1,8 +1,7 @@
 // Which files of a folder its counterpart lacks or has in another form. Backups compare a folder
 // with its copy, restores the copy with the folder.
 //
-// Passed over are hidden entries, names that begin with a dot, links to folders, and the folder of
-// all backups on the target volume, which would otherwise be copied into itself.
+// Passed over are hidden entries, names that begin with a dot, and links to folders.
 
 #pragma once
 
@@ -49,7 +48,8 @@ class FolderComparison {
   // `stop` ends a search, too.
   FolderComparison(const ICPLManager& platform, const std::atomic<bool>& stop);
 
-  void Exclude(const ghc::filesystem::path& folder) { excluded_ = folder; }
+  // This folder is not entered either, by whatever path one comes there.
+  void Exclude(const ghc::filesystem::path& folder) { excluded_.push_back(folder); }
   void CollectUnchanged() { collectsUnchanged_ = true; }
   // For runs alone: what a killed one has left on either side goes.
   void RemoveLeftBehind() { removesLeftBehind_ = true; }
@@ -67,6 +67,6 @@ class FolderComparison {
 
   const Owned<ICPLDisk> disk_;
   const std::atomic<bool>& stop_;
-  ghc::filesystem::path excluded_;
+  std::vector<ghc::filesystem::path> excluded_;
   bool collectsUnchanged_ = false, removesLeftBehind_ = false;
 };

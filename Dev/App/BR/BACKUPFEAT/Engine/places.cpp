@@ -85,6 +85,22 @@ bool IsWholePath(const std::string& folder) {
 
 bool IsOnOwnVolume(const std::string& path) { return path.rfind(kVolumes, 0) == 0; }
 
+fs::path VolumeRoot(const std::string& path) {
+  return IsOnOwnVolume(path) ? path.substr(0, path.find('/', sizeof kVolumes - 1)) : "/";
+}
+
+bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner) {
+  const fs::path top = outer.path;
+  fs::path folder = inner.path;
+  if (outer.volGuid != inner.volGuid) return false;
+  while (folder != top) {
+    const bool isSeen = folder.has_relative_path() && disk.IsPathEligible(UTF8ToWide(folder));
+    if (!isSeen) return false;
+    folder = folder.parent_path();
+  }
+  return true;
+}
+
 void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folders) {
   auto uuidOf = OnceEach([&](const std::string& mountPoint) {
     std::string uuid;

@@ -51,6 +51,13 @@ bool IsWholePath(const std::string& folder);
 // Whether it lies on a volume of its own below /Volumes; others are on the start-up disk.
 bool IsOnOwnVolume(const std::string& path);
 
+// Its mount point, or "/".
+ghc::filesystem::path VolumeRoot(const std::string& path);
+
+// Whether a backup of `outer` has all that one of `inner` has. Hidden folders are only backed up when
+// they are chosen themselves.
+bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner);
+
 // Fills in the UUIDs of the volumes on which the chosen folders lie. One below /Volumes keeps the
 // UUID that it has: another volume may be mounted there by now.
 void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folders);

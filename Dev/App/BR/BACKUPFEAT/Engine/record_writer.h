@@ -1,13 +1,12 @@
 // Writes the records of copied files into the database on the target volume, while the run goes on.
 //
-// To open the database takes a tenth of a second, so one thread does it once for the whole run. The
-// records are for the next run alone: when they can't be written, that is logged and nothing more.
+// To open the database takes a tenth of a second, so one thread does it once for the whole run. When
+// records can't be written, that is logged and nothing more: the files are there all the same.
 
 #pragma once
 
 #include <condition_variable>
 #include <mutex>
-#include <string>
 #include <thread>
 #include <vector>
 
@@ -16,7 +15,8 @@
 
 class RecordWriter {
  public:
-  RecordWriter(const ICPLManager& platform, const ghc::filesystem::path& database);
+  RecordWriter(ICPLDisk& disk, const ghc::filesystem::path& database)
+      : database_(disk, database), thread_(&RecordWriter::DBFlushThread, this) {}
   ~RecordWriter();  // writes what is left
 
   // Any thread.
@@ -30,5 +30,5 @@ class RecordWriter {
   std::condition_variable changed_;
   std::vector<FileChange> copiedRecords_;
   bool ending_ = false;
-  std::thread thread_;
+  std::thread thread_;  // the last one: it uses all others
 };

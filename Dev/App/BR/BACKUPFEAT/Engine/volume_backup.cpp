@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/recorded_files.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
 #include "Dev/Foun/logger.h"
@@ -78,8 +79,7 @@ void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen) {
   std::map<std::string, bool> locked;
   for (const PATH_INFO& folder : folders) {
     const bool isCovered = std::any_of(sources_.begin(), sources_.end(), [&](const Source& source) {
-      const eFOLDER_RELATION relation = GetFolderRelation(source.folder.path, folder.path);
-      return relation == FR_SAME || relation == FR_CONTAINS;
+      return Covers(*disk_, source.folder, folder);
     });
     if (isCovered || !IsWholePath(folder.path)) continue;
     const auto [volume, isNew] = locked.try_emplace(folder.volGuid);
@@ -114,8 +114,7 @@ void VolumeBackup::EnterInRestoreList() {
   for (const auto& entry : preferences.GetRestoreListForCurrentVolume(serialNumber_, volume)) {
     const PATH_INFO& listed = entry.srcPathInfo;
     const bool isInside = std::any_of(folders.begin(), folders.end(), [&](const PATH_INFO& folder) {
-      return folder.volGuid == listed.volGuid &&
-             GetFolderRelation(folder.path, listed.path) == FR_CONTAINS;
+      return folder.path != listed.path && Covers(*disk_, folder, listed);
     });
     if (isInside) preferences.RemoveFolderFromRestoreList(serialNumber_, volume, listed);
   }
@@ -130,10 +129,14 @@ void VolumeBackup::Search(Source& source, const std::vector<eMIME_TYPE>& types) 
 
   FolderComparison comparison(platform_, progress_.stop());
   comparison.Exclude(target_.topFolder);
+  comparison.Exclude("/Volumes");  // each volume has a place of its own
   comparison.RemoveLeftBehind();
-  if (!fs::exists(target_.root / kRecordDatabase)) comparison.CollectUnchanged();
+  const fs::path database = target_.root / kRecordDatabase;
+  if (!fs::exists(database)) comparison.CollectUnchanged();
+  BRDBMgr records(*disk_, database);
   const fs::path copy = GetBackupDestPath(source.folder.path, target_.root);
   comparison.CompareFolder(source.folder.path, copy, [&](FolderChanges&& changes) {
+    LeaveOutRecorded(changes, source.folder.volGuid, records);
     std::vector<FolderChanges::File>& files = changes.files;
     files.erase(std::remove_if(files.begin(), files.end(), isLeftOut), files.end());
     uint64_t bytes = 0;
@@ -147,7 +150,7 @@ void VolumeBackup::Search(Source& source, const std::vector<eMIME_TYPE>& types) 
 
 BRFeatMsg::Error VolumeBackup::Copy() {
   {
-    RecordWriter records(platform_, target_.root / kRecordDatabase);
+    RecordWriter records(*disk_, target_.root / kRecordDatabase);
     for (Source& source : sources_) {
       const PATH_INFO& folder = source.folder;
       FileCopy copy(*disk_, progress_, FileCopy::Direction::Backup,
