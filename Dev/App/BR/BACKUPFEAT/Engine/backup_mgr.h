@@ -1,26 +1,27 @@
 // The runs of the backup feature: backups, automatic backups and restores.
 //
 // A command starts a run and is answered at once. Runs follow each other on a thread of their own,
-// in the order in which they were started, and each gives its final answer. A run owns what it
-// works on: no command changes it, and it finds its files itself when its turn has come.
+// in the order in which they were started, and each gives its final answer. A run owns what it works
+// on: no command changes it, and it finds its files itself when its turn has come.
 
 #pragma once
 
 #include <atomic>
-#include <list>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/restore_list.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/run_progress.h"
 #include "Dev/App/BR/BRC/br_feat_msg.h"
 #include "Dev/Foun/job_queue.h"
 
 struct BackupOrder {
-  eVOZ2PResp_Type respType;  // of the final answer; BR_RESP_AUTO_BACKUP: an automatic one
-  unsigned diskIndex;        // the drive that takes the backups,
-  std::string serialNumber;  // and its key in preferences and schedule
+  BRFeatMsg::eVOZ2PResp_Type respType;       // of the final answer; BR_RESP_AUTO_BACKUP: automatic
+  unsigned diskIndex;                        // the drive that takes the backups,
+  std::string serialNumber;                  // and its key in preferences and schedule
   std::vector<BRCommon::BACKUP_PREF> prefs;  // for each target volume; the user's own has one
 };
 
@@ -28,7 +29,7 @@ struct RestoreOrder {
   unsigned diskIndex;         // the drive that holds the backups
   unsigned restoreDiskIndex;  // the one to which they go back
   std::vector<BRCommon::RESTORE_INFO> folders;
-  RestoreMgr::FilesBySource chosenFiles;  // only these replace existing ones
+  FileChangesBySource chosenFiles;  // only these replace existing ones
 };
 
 // What runs ask of the feature. Called from their threads, `Push` from several at once; valid for
@@ -44,10 +45,10 @@ class IRunFeature {
   // Describes a drive. False: it is gone.
   virtual bool SetBasicDeviceInfo(unsigned diskIndex, BRFeatMsg::BASIC_DEVICE_INFO& drive) = 0;
 
-  // A backup has succeeded at this time: schedules the next one, or none with frequency 0, and
-  // notes in "BKPInfo" that the drive isn't due.
-  virtual void ScheduleNextBackup(const std::string& serialNumber, uint64_t recentBackupTime,
-                                  eBACKUP_FREQUENCY frequency) = 0;
+  // A backup has succeeded: schedules the next one, or none with frequency 0, and notes in "BKPInfo"
+  // that the drive isn't due.
+  virtual void ScheduleNextBackup(const std::string& serialNumber,
+                                  const DeviceBackupInfo& backup) = 0;
   virtual void EndSchedule(const std::string& serialNumber) = 0;  // BKPInfo stays as it is
 
   // Makes the list that command 10 would answer with now. False: ERR_TYPE 2.
@@ -69,11 +70,11 @@ class BackupMgr {
 
  private:
   using StopFlag = std::atomic<bool>;
-  template <class Run, class Order>
-  void Queue(Order order);
+
+  void Queue(std::function<void(StopFlag&)> run);
 
   IRunFeature& feature_;
   std::mutex mutex_;
-  std::list<std::weak_ptr<StopFlag>> stopFlags_;  // of all runs that haven't ended
+  std::vector<std::weak_ptr<StopFlag>> stopFlags_;  // of the runs that haven't ended
   JobQueue runs_{L"BACKUPFEAT"};
 };

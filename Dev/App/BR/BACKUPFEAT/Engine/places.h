@@ -3,9 +3,7 @@
 //   /Volumes/Store/Orvenda_Talveron_Backup/Backup_<host UUID>/Users/ann/Documents
 //   |mount point   |top folder              |root             |the folder's own path
 //
-// Volumes below /Volumes often have the same name, as camera cards do. So the folder of a volume in
-// the backup ("Backup_.../Volumes/Photos") belongs to one volume, whose UUID stands in a hidden
-// file there (volume_folders.h). Only a run moves such folders; everybody else asks `CopyOf`.
+// The folder of a volume below /Volumes is a case of its own: volume_folders.h.
 //
 // Each call asks the host afresh, which takes up to 30 ms a question.
 
@@ -33,11 +31,6 @@ std::optional<BackupTarget> FindTarget(ICPLDisk& disk, const PATH_INFO& volume);
 // of the start-up disk. False: errno.
 bool MakeBackupRoot(const BackupTarget& target);
 
-// Where the copy of a chosen folder lies, or will lie. `restoreList` is that of the target volume;
-// it tells whose folder is whose in backups that are older than the hidden files.
-ghc::filesystem::path CopyOf(const BackupTarget& target, const PATH_INFO& folder,
-                             const std::vector<BRCommon::RESTORE_INFO>& restoreList);
-
 // The root with the whole source path behind it.
 ghc::filesystem::path GetBackupDestPath(const ghc::filesystem::path& source,
                                         const ghc::filesystem::path& root);
@@ -55,14 +48,31 @@ eFOLDER_RELATION GetFolderRelation(const ghc::filesystem::path& first,
 // lie elsewhere. Commands refuse others.
 bool IsWholePath(const std::string& folder);
 
+// Whether it lies on a volume of its own below /Volumes; others are on the start-up disk.
+bool IsOnOwnVolume(const std::string& path);
+
+// Its mount point, or "/".
+ghc::filesystem::path VolumeRoot(const std::string& path);
+
+// Whether a backup of `outer` has all that one of `inner` has. Hidden folders are only backed up when
+// they are chosen themselves.
+bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner);
+
 // Fills in the UUIDs of the volumes on which the chosen folders lie. One below /Volumes keeps the
 // UUID that it has: another volume may be mounted there by now.
 void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folders);
 
-// Brings a stored preference to where its volumes are mounted now, and takes out folders that are
-// gone. Changes nothing but `pref`. Without chosen folders it leaves all as it was.
+// Brings the chosen folders to where their volumes are mounted now; true: one of them has moved.
+// Into `gone` go those whose volume isn't attached, whatever is mounted in its place, and those that
+// have been deleted. Folders of locked volumes stay.
+bool FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders, std::vector<PATH_INFO>& gone);
+
+// Does so for a stored preference, and finds its target. Without chosen folders all stays as it was.
 struct ValidatedPref {
   bool sourcePathsChanged = false;
   bool targetUsable = true;  // false: not attached, locked or read-only
 };
 ValidatedPref GetValidPathFromPref(ICPLDisk& disk, BRCommon::BACKUP_PREF& pref);
+
+// Throws when the platform layer has none to give.
+Owned<ICPLDisk> DiskObject(const ICPLManager& platform);

@@ -1,12 +1,16 @@
 // What can be restored: the backed-up folders of one drive, and which of their files another drive
-// lacks or has in an older form. A list serves one command or one run.
+// lacks or has in another form. A list serves one command or one run.
+//
+// A folder goes back to its own volume, wherever that is mounted now. What was backed up twice comes
+// back once: the newest copy of each file.
 
 #pragma once
 
 #include <atomic>
+#include <map>
+#include <memory>
 #include <set>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
@@ -15,12 +19,11 @@
 
 class RestoreMgr {
  public:
-  // By the path of the folder from which they were backed up.
-  using FilesBySource = std::unordered_map<std::string, std::vector<FileChange>>;
-
   // `stop` ends a search; the validation is false then.
-  RestoreMgr(const ICPLManager& platform, const std::atomic<bool>& stop)
-      : platform_(platform), stop_(stop) {}
+  RestoreMgr(const ICPLManager& platform, const std::atomic<bool>& stop);
+
+  // For runs alone: what a killed one has left goes.
+  void RemoveLeftBehind() { removesLeftBehind_ = true; }
 
   // The UUIDs of these volumes; of a container that of its last volume.
   std::vector<std::string> GetVolumeGUIDs(const std::vector<BRFeatMsg::VOLUME_INFO>& volumes) const;
@@ -32,8 +35,9 @@ class RestoreMgr {
       const std::vector<BRCommon::RESTORE_INFO>& entries) const;
 
   // Takes out the entries of volumes that aren't attached or belong to `otherVolumes` (devices of
-  // all other drives), gives each of the others its status, size and number of files, and finds
-  // their files. The target path of an entry is then that of its copy.
+  // all other drives). Gives each of the others its status, size and number of files, and finds
+  // their files. The source path of an entry is then where its folder is mounted now, the target
+  // path that of the copy.
   bool ValidateAndGetRestoreInformation(std::vector<BRCommon::RESTORE_INFO>& entries,
                                         const BRFeatMsg::BASIC_DEVICE_INFO& targetDrive,
                                         const BRFeatMsg::BASIC_DEVICE_INFO& sourceDrive,
@@ -41,10 +45,30 @@ class RestoreMgr {
 
   // Files that are there in another form, of which the user may choose some:
   // "RESTORE_MOD_FILE_INFO". Their paths are those of the copies.
-  const FilesBySource& GetModifiedFiles() const { return modifiedFiles_; }
+  FileChangesBySource GetModifiedFiles() const;
+
+  struct Item {
+    std::shared_ptr<const BRCommon::RESTORE_INFO> entry;  // to which it belongs
+    ghc::filesystem::path copy;
+    uint64_t size = 0;
+    FileTime modifiedTime;
+    bool isNew = true;      // nothing is there yet
+    bool isFolder = false;  // an empty one
+  };
+  // All that was found, by the place where it goes.
+  const std::map<std::string, Item>& items() const { return items_; }
 
  private:
+  struct Search;
+
+  eRESTORE_VOLUME_STATUS Validate(BRCommon::RESTORE_INFO& entry, Search& search);
+  bool CompareAndGetRestoreList(const BRCommon::RESTORE_INFO& entry, const BackupTarget& target);
+  void Offer(const ghc::filesystem::path& destination, Item item);
+  void CountFiles(std::vector<BRCommon::RESTORE_INFO>& entries) const;
+
   const ICPLManager& platform_;
   const std::atomic<bool>& stop_;
-  FilesBySource modifiedFiles_;
+  const Owned<ICPLDisk> disk_;
+  bool removesLeftBehind_ = false;
+  std::map<std::string, Item> items_;
 };
