@@ -1,12 +1,10 @@
 #include "Dev/App/BR/BRC/br_common.h"
 
-#include "Dev/Foun/boundary.h"
-
 namespace {
 
 template <class Record>
 bool Read(const Json::Value& json, Record& record) {
-  return AtBoundary(L"BRC", "SetJson", [&] { MembersFromJson(json, record); });
+  return Attempt(L"BRC", "SetJson", [&] { ReadMembers(json, record); });
 }
 
 }  // namespace

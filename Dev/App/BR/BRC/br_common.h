@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "Dev/App/BR/BRC/json_record.h"
+#include "Dev/App/FeatCommon/json_record.h"
 #include "Dev/Foun/ProductData/features.h"
 
 // A folder, or the volume that holds backups.
@@ -79,8 +79,8 @@ class BRCommon {
     Json::Value MakeJson() const { return MembersToJson(*this); }
     bool SetJson(const Json::Value& json);
     static constexpr auto kKeys =
-        JsonKeys(JsonKey{"MIME_TYPE", &BACKUP_FOLDER_INFO::mimeTypes},
-                 JsonKey{"SRC_FOLDER_LIST", &BACKUP_FOLDER_INFO::srcFolderList});
+        JsonKeys(JsonKey{"MIME_TYPE", &BACKUP_FOLDER_INFO::mimeTypes, Json::arrayValue},
+                 JsonKey{"SRC_FOLDER_LIST", &BACKUP_FOLDER_INFO::srcFolderList, Json::arrayValue});
   };
 
   // And where to.

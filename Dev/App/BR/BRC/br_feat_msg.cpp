@@ -1,25 +1,18 @@
 #include "Dev/App/BR/BRC/br_feat_msg.h"
 
-#include "Dev/Foun/boundary.h"
-#include "Dev/Foun/json.h"
-
 namespace {
 
 constexpr uint8_t kAllVolumes = 4, kSources = 5;  // operations of command 1
 
-template <class List>
-Json::Value ListOrNull(const List& list) {
-  return list.empty() ? Json::Value() : ToJson(list);
-}
-
-// One object for each entry: its key, and what `write` makes of its value.
-template <class Map, class Write>
-Json::Value Entries(const Map& map, const char* keyName, const char* valueName, Write write) {
+// One object for each entry: its key and its list.
+template <class Map>
+Json::Value Entries(const Map& map, const char* keyName, const char* valueName,
+                    Json::ValueType whenEmpty) {
   Json::Value json;
   for (const auto& [key, value] : map) {
     Json::Value entry;
     entry[keyName] = key;
-    entry[valueName] = write(value);
+    entry[valueName] = ToJson(value, whenEmpty);
     json.append(entry);
   }
   return json;
@@ -33,22 +26,20 @@ void WriteDiskInfo(const BRFeatMsg& answer, Json::Value& json) {
   json["DISK_INFO"] = ToJson(answer.diskInfoList);
   json["BACKUP_PREF"] =
       answer.oprType == kSources ? Json::Value(Json::objectValue) : KnownPref(answer.backupPref);
-  const auto folders = [](const auto& list) { return ListOrNull(list); };
-  json["FOLDER_INFO_FOR_HOME"] = folders(answer.folderInfoForHome);
+  json["FOLDER_INFO_FOR_HOME"] = ToJson(answer.folderInfoForHome);
   if (answer.oprType != kAllVolumes) return;
-  json["FOLDER_INFO_ALL_VOLUMES"] =
-      Entries(answer.folderInfoAllVolumes, "VOL_DRIVE_LETTER", "FOLDER_INFO_FOR_HOME", folders);
+  json["FOLDER_INFO_ALL_VOLUMES"] = Entries(answer.folderInfoAllVolumes, "VOL_DRIVE_LETTER",
+                                            "FOLDER_INFO_FOR_HOME", Json::nullValue);
   json["MIME_TYPES_INFO_ALL_VOLUMES"] =
-      Entries(answer.mimeTypesAllVolumes, "VOL_DRIVE_LETTER", "MIME_TYPE",
-              [](const auto& types) { return ToJson(types); });
+      Entries(answer.mimeTypesAllVolumes, "VOL_DRIVE_LETTER", "MIME_TYPE", Json::arrayValue);
 }
 
 void WriteRestoreList(const BRFeatMsg& answer, Json::Value& json) {
-  json["RESTORE_INFO"] = ToJson(answer.restoreInfoList);
-  Json::Value& files = json["RESTORE_MOD_FILE_INFO"];
-  files = Entries(answer.restoreModFileInfo, "MOD_FILE_PATH", "MOD_FILE_INFO",
-                  [](const auto& changes) { return ListOrNull(changes); });
-  if (files.isNull()) files = Json::arrayValue;
+  json["RESTORE_INFO"] = ToJson(answer.restoreInfoList, Json::arrayValue);
+  json["RESTORE_MOD_FILE_INFO"] = Json::arrayValue;
+  if (answer.restoreModFileInfo.empty()) return;
+  json["RESTORE_MOD_FILE_INFO"] =
+      Entries(answer.restoreModFileInfo, "MOD_FILE_PATH", "MOD_FILE_INFO", Json::nullValue);
 }
 
 void WritePayload(const BRFeatMsg& answer, Json::Value& json) {
@@ -131,12 +122,10 @@ Json::Value BRFeatMsg::VOLUME_INFO::MakeJson() const {
 }
 
 std::string BRFeatMsg::ToStr() const {
-  return AtBoundary(L"BRC", __func__, std::string(), [this] {
-    Json::Value json;
+  return MessageText(L"BRC", [this](Json::Value& json) {
     json["RESP_TYPE"] = respType;
     json["ERR_TYPE"] = errType;
     json["OPR_TYPE"] = oprType;
     WritePayload(*this, json);
-    return JsonText(json);
   });
 }

@@ -66,6 +66,7 @@ class BRFeatMsg : public BRCommon {
       store(other);
       return *this;
     }
+    Json::Value MakeJson() const { return Json::UInt64(load()); }
   };
 
   // What would be copied of one folder, in bytes and files.
@@ -152,7 +153,7 @@ class BRFeatMsg : public BRCommon {
                  JsonKey{"IS_DRIVE_ENCRYPTED", &BASIC_DEVICE_INFO::isDriveEncrypted},
                  JsonKey{"IS_DISK_ONLINE", &BASIC_DEVICE_INFO::isDiskOnline},
                  JsonKey{"IS_DISK_LOCKED", &BASIC_DEVICE_INFO::isDiskLocked},
-                 JsonKey{"VOL_INFO_LIST", &BASIC_DEVICE_INFO::volInfoList});
+                 JsonKey{"VOL_INFO_LIST", &BASIC_DEVICE_INFO::volInfoList, Json::arrayValue});
   };
 
   struct BASIC_DEVICE_INFO_LIST {
@@ -160,7 +161,7 @@ class BRFeatMsg : public BRCommon {
     BASIC_DEVICE_INFO targetDrive;
 
     static constexpr auto kKeys =
-        JsonKeys(JsonKey{"SRC_DRIVE_LIST", &BASIC_DEVICE_INFO_LIST::srcDriveList},
+        JsonKeys(JsonKey{"SRC_DRIVE_LIST", &BASIC_DEVICE_INFO_LIST::srcDriveList, Json::arrayValue},
                  JsonKey{"TARGET_VOL_INFO_LIST", &BASIC_DEVICE_INFO_LIST::targetDrive});
   };
 

@@ -109,9 +109,9 @@ void ChangeRestoreList(const char* operation, const std::string& serialNumber,
     if (std::as_const(drive)["VOLUMES"][volume].isNull()) return;
     Json::Value& stored = drive["VOLUMES"][volume]["RESTORE_LIST"];
     std::vector<PATH_INFO> folders;
-    FromJson(stored, folders);
+    ReadJson(stored, folders);
     change(folders);
-    stored = ToJson(folders);
+    stored = ToJson(folders, Json::arrayValue);
   });
 }
 
@@ -203,11 +203,11 @@ std::vector<BRCommon::RESTORE_INFO> BRPrefMgr::GetRestoreListForCurrentVolume(
   return OfDrive<List>(__func__, serialNumber, {}, {}, [&](const Json::Value& drive) {
     const Json::Value& stored = drive["VOLUMES"][volume];
     BRCommon::RESTORE_INFO entry;
-    FromJson(stored["BACKUP_INFO"]["TARGET_VOL_INFO"], entry.targetPathInfo);
+    ReadJson(stored["BACKUP_INFO"]["TARGET_VOL_INFO"], entry.targetPathInfo);
     entry.targetPathInfo.volGuid = volume;
     List list;
     for (const Json::Value& folder : stored["RESTORE_LIST"]) {
-      FromJson(folder, entry.srcPathInfo);
+      ReadJson(folder, entry.srcPathInfo);
       list.push_back(entry);
     }
     return list;
