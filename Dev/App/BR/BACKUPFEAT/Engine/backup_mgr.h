@@ -1,8 +1,8 @@
 // The runs of the backup feature: backups, automatic backups and restores.
 //
 // A command starts a run and is answered at once. Runs follow each other on a thread of their own,
-// in the order in which they were started, and each gives its final answer. A run owns what it works
-// on: no command changes it, and it finds its files itself when its turn has come.
+// in the order in which they were started, and each gives its final answer. A run owns what it
+// works on: no command changes it, and it finds its files itself when its turn has come.
 
 #pragma once
 
@@ -45,8 +45,8 @@ class IRunFeature {
   // Describes a drive. False: it is gone.
   virtual bool SetBasicDeviceInfo(unsigned diskIndex, BRFeatMsg::BASIC_DEVICE_INFO& drive) = 0;
 
-  // A backup has succeeded: schedules the next one, or none with frequency 0, and notes in "BKPInfo"
-  // that the drive isn't due.
+  // A backup has succeeded: schedules the next one, or none with frequency 0, and notes in
+  // "BKPInfo" that the drive isn't due.
   virtual void ScheduleNextBackup(const std::string& serialNumber,
                                   const DeviceBackupInfo& backup) = 0;
   virtual void EndSchedule(const std::string& serialNumber) = 0;  // BKPInfo stays as it is

@@ -179,7 +179,8 @@ bool FileCopy::Make(const fs::path& from, const fs::path& to) {
 // No link on the target volume may lead a backup out of its root.
 bool FileCopy::IsInPlace(const fs::path& folder) const {
   if (direction_ == Direction::Restore) return true;
-  const std::string base = target_.base.string() + "/", place = fs::canonical(folder).string() + "/";
+  const std::string base = target_.base.string() + "/",
+                    place = fs::canonical(folder).string() + "/";
   errno = ELOOP;
   return place.compare(0, base.size(), base) == 0;
 }
@@ -218,7 +219,8 @@ bool FileCopy::Failed(const fs::path& path) {
     } else if (direction_ == Direction::Backup && error == ENOENT && !Exists(path)) {
       TP_LOG_AS("CopyFiles", kModule, Failure, "Source file does not exist");
     } else {
-      TP_LOG_AS("CopyFiles", kModule, Failure, "Left out: " << path.string() << ", error " << error);
+      TP_LOG_AS("CopyFiles", kModule, Failure,
+                "Left out: " << path.string() << ", error " << error);
       progress_.FileLeftOut();
     }
   }

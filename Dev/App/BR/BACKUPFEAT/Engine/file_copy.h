@@ -1,11 +1,12 @@
 // Copies files and folders, for backups and restores alike.
 //
-// A file is replaced as a whole: its new content is written beside the old one under a short name of
-// its own, and then renamed. So the old file or the new one is always there, and nobody ever sees
-// half of one. What a killed run leaves under such names goes with the next (IsUnfinishedCopy).
+// A file is replaced as a whole: its new content is written beside the old one under a short name
+// of its own, and then renamed. So the old file or the new one is always there, and nobody ever
+// sees half of one. What a killed run leaves under such names goes with the next
+// (IsUnfinishedCopy).
 //
-// Only a volume that is full, locked or gone ends the run. What else can't be copied (a bad sector, a
-// file too large for the file system) is left out.
+// Only a volume that is full, locked or gone ends the run. What else can't be copied (a bad sector,
+// a file too large for the file system) is left out.
 
 #pragma once
 

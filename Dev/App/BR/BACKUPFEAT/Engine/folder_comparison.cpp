@@ -50,7 +50,8 @@ bool Differs(const FileInfo& file, const FileInfo& other) {
 bool FolderContainer::Scan(ICPLDisk& disk, const fs::path& folder) {
   const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(folder.c_str()), closedir);
   if (!listing) {
-    if (errno != ENOENT) TP_LOG(kModule, Failure, "Scan file error in folder comparison: " << errno);
+    if (errno != ENOENT)
+      TP_LOG(kModule, Failure, "Scan file error in folder comparison: " << errno);
     return false;
   }
   const std::string prefix = folder.native() + (folder.has_filename() ? "/" : "");

@@ -18,8 +18,7 @@ constexpr size_t kFilesAtOnce = 64;
 
 // A message may come without the UUIDs.
 bool IsSame(const PATH_INFO& named, const PATH_INFO& offered) {
-  return named.path == offered.path &&
-         (named.volGuid.empty() || named.volGuid == offered.volGuid);
+  return named.path == offered.path && (named.volGuid.empty() || named.volGuid == offered.volGuid);
 }
 
 bool IsOffered(const Entry& folder, const std::vector<Entry>& offered) {

@@ -54,8 +54,8 @@ bool IsOnOwnVolume(const std::string& path);
 // Its mount point, or "/".
 ghc::filesystem::path VolumeRoot(const std::string& path);
 
-// Whether a backup of `outer` has all that one of `inner` has. Hidden folders are only backed up when
-// they are chosen themselves.
+// Whether a backup of `outer` has all that one of `inner` has. Hidden folders are only backed up
+// when they are chosen themselves.
 bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner);
 
 // Fills in the UUIDs of the volumes on which the chosen folders lie. One below /Volumes keeps the
@@ -63,11 +63,12 @@ bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner);
 void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folders);
 
 // Brings the chosen folders to where their volumes are mounted now; true: one of them has moved.
-// Into `gone` go those whose volume isn't attached, whatever is mounted in its place, and those that
-// have been deleted. Folders of locked volumes stay.
+// Into `gone` go those whose volume isn't attached, whatever is mounted in its place, and those
+// that have been deleted. Folders of locked volumes stay.
 bool FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders, std::vector<PATH_INFO>& gone);
 
-// Does so for a stored preference, and finds its target. Without chosen folders all stays as it was.
+// Does so for a stored preference, and finds its target. Without chosen folders all stays as it
+// was.
 struct ValidatedPref {
   bool sourcePathsChanged = false;
   bool targetUsable = true;  // false: not attached, locked or read-only

@@ -1,7 +1,7 @@
 // Writes the records of copied files into the database on the target volume, while the run goes on.
 //
-// To open the database takes a tenth of a second, so one thread does it once for the whole run. When
-// records can't be written, that is logged and nothing more: the files are there all the same.
+// To open the database takes a tenth of a second, so one thread does it once for the whole run.
+// When records can't be written, that is logged and nothing more: the files are there all the same.
 
 #pragma once
 

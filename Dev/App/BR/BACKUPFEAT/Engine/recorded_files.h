@@ -1,5 +1,5 @@
-// Files that seem to be new, but aren't: a file system may store a name in another form than the one
-// that it was given, and then doesn't list it under that.
+// Files that seem to be new, but aren't: a file system may store a name in another form than the
+// one that it was given, and then doesn't list it under that.
 
 #pragma once
 

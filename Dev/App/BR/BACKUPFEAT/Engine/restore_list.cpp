@@ -204,7 +204,8 @@ bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const BackupTarget
   if (removesLeftBehind_) comparison.RemoveLeftBehind();
   return comparison.CompareFolder(
       entry.targetPathInfo.path, entry.srcPathInfo.path, [&](FolderChanges&& changes) {
-        if (changes.isEmpty) Offer(changes.counterpart, {shared, changes.folder, 0, {}, true, true});
+        if (changes.isEmpty)
+          Offer(changes.counterpart, {shared, changes.folder, 0, {}, true, true});
         for (const FolderChanges::File& file : changes.files) {
           Offer(changes.counterpart / file.name, {shared, changes.folder / file.name, file.size,
                                                   file.modifiedTime, file.isNew, false});

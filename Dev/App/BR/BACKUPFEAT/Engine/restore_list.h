@@ -1,8 +1,8 @@
 // What can be restored: the backed-up folders of one drive, and which of their files another drive
 // lacks or has in another form. A list serves one command or one run.
 //
-// A folder goes back to its own volume, wherever that is mounted now. What was backed up twice comes
-// back once: the newest copy of each file.
+// A folder goes back to its own volume, wherever that is mounted now. What was backed up twice
+// comes back once: the newest copy of each file.
 
 #pragma once
 

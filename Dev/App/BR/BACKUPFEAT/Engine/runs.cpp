@@ -88,9 +88,8 @@ Error BackupRun::BackUp() {
 // What the user has chosen is kept, however the run ends.
 void BackupRun::StorePref() {
   const BRCommon::BACKUP_PREF& pref = order_.prefs.front();
-  const auto stored =
-      BRPrefMgr().UpdatePrefFile(pref, pref.backupInfo.targetVolInfo.volGuid, order_.serialNumber,
-                                 BRPrefMgr::kCurrentTarget);
+  const auto stored = BRPrefMgr().UpdatePrefFile(pref, pref.backupInfo.targetVolInfo.volGuid,
+                                                 order_.serialNumber, BRPrefMgr::kCurrentTarget);
   answer_.backupPref.recentBkpTime = stored ? stored->recentBkpTime : 0;
   if (stored) return;
   TP_LOG_AS("PerformBackupThread", kModule, Failure, "Failed to update backup preference file");

@@ -91,19 +91,18 @@ void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen) {
 // False: errno.
 bool VolumeBackup::OwnPlaces() {
   const BRPrefMgr preferences;
-  VolumeFolders folders(target_, preferences.GetRestoreListForCurrentVolume(serialNumber_,
-                                                                            target_.volumeGuid));
+  VolumeFolders folders(
+      target_, preferences.GetRestoreListForCurrentVolume(serialNumber_, target_.volumeGuid));
   const auto follow = [&](const std::string& volumeGuid, const std::string& from,
                           const std::string& to) {
     preferences.MoveRestoreFolders(serialNumber_, target_.volumeGuid, volumeGuid, from, to);
   };
-  return std::all_of(sources_.begin(), sources_.end(), [&](const Source& source) {
-    return folders.MakeOwn(source.folder, follow);
-  });
+  return std::all_of(sources_.begin(), sources_.end(),
+                     [&](const Source& source) { return folders.MakeOwn(source.folder, follow); });
 }
 
-// A run that is killed leaves nothing that can't be restored. Folders inside the chosen ones need no
-// entry of their own any more.
+// A run that is killed leaves nothing that can't be restored. Folders inside the chosen ones need
+// no entry of their own any more.
 void VolumeBackup::EnterInRestoreList() {
   const BRPrefMgr preferences;
   const std::string& volume = target_.volumeGuid;

@@ -93,9 +93,8 @@ bool VolumeFolders::MakeOwn(const PATH_INFO& folder, const Follow& follow) {
 
   if (OwnersOf(name) == own) return Mark(folders_ / name, own);
   const std::vector<std::string> names = Names();
-  const auto earlier = std::find_if(names.begin(), names.end(), [&](const std::string& each) {
-    return OwnersOf(each) == own;
-  });
+  const auto earlier = std::find_if(names.begin(), names.end(),
+                                    [&](const std::string& each) { return OwnersOf(each) == own; });
   if (Exists(folders_ / name) && !MoveAside(name, follow)) return false;
   if (earlier != names.end()) return Rename(*earlier, name, follow);
 

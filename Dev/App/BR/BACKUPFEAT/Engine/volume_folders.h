@@ -1,9 +1,9 @@
 // Whose folder is whose in a backup.
 //
-// Copies of a volume below /Volumes lie under its name: "Backup_.../Volumes/Photos". But volumes are
-// often called alike, as camera cards are, and the same one may come back as "Photos 1". So each of
-// these folders says in a hidden file of its own to which volume it belongs. The file goes wherever
-// the folder goes: no cut between two steps can mix up the owners.
+// Copies of a volume below /Volumes lie under its name: "Backup_.../Volumes/Photos". But volumes
+// are often called alike, as camera cards are, and the same one may come back as "Photos 1". So
+// each of these folders says in a hidden file of its own to which volume it belongs. The file goes
+// wherever the folder goes: no cut between two steps can mix up the owners.
 //
 // A folder without that file comes from an older version. It belongs to all volumes whose folders
 // the restore list has under its name, and may hold a mixture of theirs.
@@ -30,9 +30,9 @@ class VolumeFolders {
   using Follow = std::function<void(const std::string& volumeGuid, const std::string& from,
                                     const std::string& to)>;
 
-  // For runs alone, before they copy from a volume: the folder of the name under which it is mounted
-  // becomes this volume's own. What others have there moves to a free name, what this one has under
-  // another name moves in. False: errno; then nothing may be copied from there.
+  // For runs alone, before they copy from a volume: the folder of the name under which it is
+  // mounted becomes this volume's own. What others have there moves to a free name, what this one
+  // has under another name moves in. False: errno; then nothing may be copied from there.
   bool MakeOwn(const PATH_INFO& folder, const Follow& follow);
 
  private:
