@@ -1,5 +1,7 @@
 #include "Dev/App/BR/BRC/br_feat_msg.h"
 
+#include <algorithm>
+
 #include "Dev/Foun/json_utility.h"
 
 namespace {
@@ -115,6 +117,21 @@ Json::Value BRFeatMsg::VOLUME_INFO::MakeJson() const {
   json["VOLUME_NAME"] = JsonUtility::MakeJsonFromByteVector(volumeName);
   if (!apfsVolList.empty()) json["APFS_VOL_LIST"] = ToJson(apfsVolList);
   return json;
+}
+
+std::vector<std::string> BRFeatMsg::BASIC_DEVICE_INFO::Devices() const {
+  std::vector<std::string> devices;
+  const auto add = [&](const VOLUME_INFO& volume) {
+    const std::string device(volume.driveLetter.begin(), volume.driveLetter.end());
+    if (std::find(devices.begin(), devices.end(), device) == devices.end()) {
+      devices.push_back(device);
+    }
+  };
+  for (const VOLUME_INFO& volume : volInfoList) {
+    if (volume.apfsVolList.empty()) add(volume);
+    for (const VOLUME_INFO& inner : volume.apfsVolList) add(inner);
+  }
+  return devices;
 }
 
 std::string BRFeatMsg::ToStr() const {
