@@ -9,6 +9,7 @@
 
 #include "Dev/App/FeatCommon/json_record.h"
 #include "Dev/Foun/ProductData/features.h"
+#include "Dev/Foun/mime_types.h"
 
 // A folder, or the volume that holds backups.
 struct PATH_INFO {
@@ -23,15 +24,6 @@ struct PATH_INFO {
   static constexpr auto kKeys =
       JsonKeys(JsonKey{"PATH", &PATH_INFO::path}, JsonKey{"BOOKMARK", &PATH_INFO::bookmark},
                JsonKey{"VOL_GUID", &PATH_INFO::volGuid});
-};
-
-enum eMIME_TYPE : uint8_t {
-  MIME_ALL = 0,  // only in a selection
-  MIME_IMAGE = 1,
-  MIME_VIDEO = 2,
-  MIME_AUDIO = 3,
-  MIME_DOCUMENT = 4,
-  MIME_ETC = 5,
 };
 
 enum eBACKUP_METHOD : uint8_t {
