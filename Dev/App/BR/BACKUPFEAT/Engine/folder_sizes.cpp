@@ -1,7 +1,7 @@
 #include "Dev/App/BR/BACKUPFEAT/Engine/folder_sizes.h"
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/file_selection.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/folder_comparison.h"
-#include "Dev/App/BR/BACKUPFEAT/Engine/recorded_files.h"
 #include "Dev/Foun/mime_types.h"
 #include "Dev/Foun/texts.h"
 
@@ -32,18 +32,19 @@ void ScanFiles(const ICPLManager& platform, const fs::path& folder,
 
 bool ScanFilesForHome(const ICPLManager& platform, const BackupTarget& target,
                       const PATH_INFO& folder, const fs::path& copy,
-                      BRFeatMsg::FILE_SIZE_INFO& sizes, const std::atomic<bool>& stop) {
-  const MimeTypes types;
+                      const std::vector<eMIME_TYPE>& types, BRFeatMsg::FILE_SIZE_INFO& sizes,
+                      const std::atomic<bool>& stop) {
+  const MimeTypes mimeTypes;
   const Owned<ICPLDisk> disk = DiskObject(platform);
-  BRDBMgr records(*disk, target.root / kRecordDatabase);
+  FileSelection selection(*disk, target, types);
   FolderComparison comparison(platform, stop);
   comparison.Exclude(target.topFolder);
   comparison.Exclude("/Volumes");  // each volume has a place of its own
   size_t count = 0;
   comparison.CompareFolder(folder.path, copy, [&](FolderChanges&& changes) {
-    LeaveOutRecorded(changes, folder.volGuid, records);
+    selection.Apply(changes, folder.volGuid);
     count += changes.files.size();
-    if (count <= kMostFiles) Count(changes, types, sizes);
+    if (count <= kMostFiles) Count(changes, mimeTypes, sizes);
     return count <= kMostFiles;
   });
   return count <= kMostFiles;

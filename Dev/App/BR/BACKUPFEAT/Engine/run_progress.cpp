@@ -3,8 +3,8 @@
 #include <algorithm>
 
 void RunProgress::Expect(uint64_t files, uint64_t bytes) {
-  totalFiles_ = files;
-  totalBytes_ = bytes;
+  totalFiles_ += files;
+  totalBytes_ += bytes;
 }
 
 void RunProgress::Copied(size_t bytes) {

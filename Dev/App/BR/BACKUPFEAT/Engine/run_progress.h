@@ -13,7 +13,7 @@ class RunProgress {
   RunProgress(std::atomic<bool>& stop, std::function<void(const BRFeatMsg&)> announce)
       : stop_(stop), announce_(std::move(announce)) {}
 
-  void Expect(uint64_t files, uint64_t bytes);  // before the first copy
+  void Expect(uint64_t files, uint64_t bytes);  // adds them; before the first copy
   void Copied(size_t bytes);                    // a piece of a file
   void FileCopied() { ++copiedFiles_; }
   void FileLeftOut() { ++leftOutFiles_; }

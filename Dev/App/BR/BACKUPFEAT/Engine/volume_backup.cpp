@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "Dev/App/BR/BACKUPFEAT/Engine/recorded_files.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
 #include "Dev/Foun/logger.h"
-#include "Dev/Foun/mime_types.h"
 #include "Dev/Foun/texts.h"
 #include "mac/disks.h"
 
@@ -21,10 +19,6 @@ constexpr wchar_t kModule[] = L"BACKUPFEAT";
 // What one thread copies at a time.
 constexpr size_t kFilesAtOnce = 64;
 constexpr uint64_t kBytesAtOnce = 16 << 20;
-
-bool Contains(const std::vector<eMIME_TYPE>& types, eMIME_TYPE type) {
-  return std::find(types.begin(), types.end(), type) != types.end();
-}
 
 BRFeatMsg::Error ErrorOf(int error) {
   if (error == ENOSPC || error == EDQUOT) return BRFeatMsg::kNoSpaceLeft;
@@ -51,7 +45,8 @@ BRFeatMsg::Error VolumeBackup::Find(const BRCommon::BACKUP_INFO& chosen) {
   }
   if (!OwnPlaces()) return ErrorOf(errno);
   EnterInRestoreList();
-  for (Source& source : sources_) Search(source, chosen.backupFolderInfo.mimeTypes);
+  FileSelection selection(*disk_, target_, chosen.backupFolderInfo.mimeTypes);
+  for (Source& source : sources_) Search(source, selection);
   return progress_.IsEnded() ? progress_.Reason() : BRFeatMsg::kDone;
 }
 
@@ -119,29 +114,19 @@ void VolumeBackup::EnterInRestoreList() {
   }
 }
 
-void VolumeBackup::Search(Source& source, const std::vector<eMIME_TYPE>& types) {
-  const bool takesAll = Contains(types, MIME_ALL);
-  const MimeTypes mimeTypes;
-  const auto isLeftOut = [&](const FolderChanges::File& file) {
-    return !takesAll && !Contains(types, mimeTypes.GetMimeType(UTF8ToWide(file.name)));
-  };
-
+void VolumeBackup::Search(Source& source, FileSelection& selection) {
   FolderComparison comparison(platform_, progress_.stop());
   comparison.Exclude(target_.topFolder);
   comparison.Exclude("/Volumes");  // each volume has a place of its own
   comparison.RemoveLeftBehind();
-  const fs::path database = target_.root / kRecordDatabase;
-  if (!fs::exists(database)) comparison.CollectUnchanged();
-  BRDBMgr records(*disk_, database);
+  if (!fs::exists(FileSelection::RecordDatabase(target_))) comparison.CollectUnchanged();
+
   const fs::path copy = GetBackupDestPath(source.folder.path, target_.root);
   comparison.CompareFolder(source.folder.path, copy, [&](FolderChanges&& changes) {
-    LeaveOutRecorded(changes, source.folder.volGuid, records);
-    std::vector<FolderChanges::File>& files = changes.files;
-    files.erase(std::remove_if(files.begin(), files.end(), isLeftOut), files.end());
+    selection.Apply(changes, source.folder.volGuid);
     uint64_t bytes = 0;
-    for (const FolderChanges::File& file : files) bytes += file.size;
-    progress_.Expect(files.size(), bytes);
-    changes.isEmpty = changes.isEmpty && takesAll;
+    for (const FolderChanges::File& file : changes.files) bytes += file.size;
+    progress_.Expect(changes.files.size(), bytes);
     source.changes.push_back(std::move(changes));
     return true;
   });
@@ -149,7 +134,7 @@ void VolumeBackup::Search(Source& source, const std::vector<eMIME_TYPE>& types) 
 
 BRFeatMsg::Error VolumeBackup::Copy() {
   {
-    RecordWriter records(*disk_, target_.root / kRecordDatabase);
+    RecordWriter records(*disk_, FileSelection::RecordDatabase(target_));
     for (Source& source : sources_) {
       const PATH_INFO& folder = source.folder;
       FileCopy copy(*disk_, progress_, FileCopy::Direction::Backup,

@@ -14,7 +14,7 @@
 #include <vector>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/file_copy.h"
-#include "Dev/App/BR/BACKUPFEAT/Engine/folder_comparison.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/file_selection.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/record_writer.h"
 
@@ -40,7 +40,7 @@ class VolumeBackup {
   void ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen);
   bool OwnPlaces();
   void EnterInRestoreList();
-  void Search(Source& source, const std::vector<eMIME_TYPE>& types);
+  void Search(Source& source, FileSelection& selection);
   void CopyFolder(FileCopy& copy, const Source& source, const FolderChanges& changes,
                   ThreadPool& pool, RecordWriter& records);
 
