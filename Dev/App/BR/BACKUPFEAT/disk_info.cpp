@@ -167,8 +167,8 @@ BRFeatMsg::Error BACKUPFEAT::GetBackupFoldersSizeInfo(
     info.fileSizeInfo.selFolderPath = folder.path;
     info.isSelFolderVolLocked = volume->second;
     if (info.isSelFolderVolLocked) continue;
-    if (!ScanFilesForHome(Platform(), *target, folder, copies.CopyOf(folder), info.fileSizeInfo,
-                          stopsMeasuring_)) {
+    if (!ScanFilesForHome(Platform(), *target, folder, copies.CopyOf(folder),
+                          chosen.backupFolderInfo.mimeTypes, info.fileSizeInfo, stopsMeasuring_)) {
       folders.clear();
       return BRFeatMsg::kTooManyFiles;
     }
@@ -182,6 +182,7 @@ BRFeatMsg::Error BACKUPFEAT::GetBKPFolderInfo(const Request& request, BRFeatMsg&
   BRCommon::BACKUP_INFO chosen;
   chosen.targetVolInfo = described_.target;
   chosen.backupFolderInfo.mimeTypes = described_.mimeTypes;
+  if (described_.mimeTypes.empty()) chosen.backupFolderInfo.mimeTypes = {MIME_ALL};
   chosen.backupFolderInfo.srcFolderList = {{request.srcFolderPath, request.srcFolderBookmark, ""}};
   UpdateSourceVolumeGUID(*disk, chosen.backupFolderInfo);
 
