@@ -19,7 +19,7 @@ std::string Read(const fs::path& file) { return ReadWholeFile(file).value_or("(n
 
 struct Backup : testing::Test {
   Backup() {
-    for (unsigned index = 0; index < 3; ++index) {
+    for (unsigned index = 0; index < 2; ++index) {
       const Json::Value drive = Describe(index, 6)["DISK_INFO"]["TARGET_VOL_INFO_LIST"];
       drives[drive["PHY_DRIVE_NUMBER"].asUInt()] = index;
     }
@@ -68,7 +68,7 @@ struct Backup : testing::Test {
     return command;
   }
 
-  Product product{Product::kAlone, {"system", "sata", "usb-nvme"}, "BR"};
+  Product product{Product::kAlone, {"system", "sata"}, "BR"};
   const Owned<ICPLManager> platform{CreateNew_CPL_Manager()};
   const Owned<ICPLDisk> disk = Make<ICPLDisk>(*platform);
   std::map<unsigned, unsigned> drives;  // indexes by disk numbers
@@ -77,7 +77,7 @@ struct Backup : testing::Test {
 }  // namespace
 
 TEST_F(Backup, BringsBackWhatIsLostAndOnlyTheChosenOneOfTheChangedFiles) {
-  const fs::path folder = MountPoint("Work") / "texts";
+  const fs::path folder = MountPoint("Extra") / "texts";
   for (const char* name : {"changed", "chosen", "deleted"}) Write(folder / name, "first");
   const Json::Value chosen = Chosen({{folder, "", ""}});
   const auto backUp = [&] {
@@ -97,7 +97,7 @@ TEST_F(Backup, BringsBackWhatIsLostAndOnlyTheChosenOneOfTheChangedFiles) {
   fs::remove(folder / "added");
   Json::Value command;
   command["BR_DISK_INDEX"] = IndexOf("sata");
-  command["RESTORE_DISK_INDEX"] = IndexOf("usb-nvme");
+  command["RESTORE_DISK_INDEX"] = IndexOf("system");
   Order(10, command);
   Json::Value list = product.Says(15);
   ASSERT_EQ(list["RESTORE_INFO"].size(), 1) << list;
