@@ -64,21 +64,23 @@ INSTANTIATE_TEST_SUITE_P(At, Interruptions,
 
 TEST_P(Interruptions, ABackupLeavesOldOrNewFiles) {
   Change(folder_);
-  CutOffEverywhere(copy_, [&] { Prepare(copy_); },
-                   [&](PlayedFeature& feature, BackupMgr& runs) {
-                     runs.Start(BackupOrder{BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial,
-                                            {Chosen(store_, {{folder_, "", ""}})}});
-                     EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kDone);
-                   });
+  CutOffEverywhere(
+      copy_, [&] { Prepare(copy_); },
+      [&](PlayedFeature& feature, BackupMgr& runs) {
+        runs.Start(BackupOrder{
+            BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, {{folder_, "", ""}})}});
+        EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kDone);
+      });
 }
 
 TEST_P(Interruptions, ARestoreLeavesOldOrNewFiles) {
   Change(copy_);
   const List list = Listed(kCard);
   ASSERT_EQ(list.modified.at(folder_).size(), 1);
-  CutOffEverywhere(folder_, [&] { Prepare(folder_); },
-                   [&](PlayedFeature& feature, BackupMgr& runs) {
-                     runs.Start(RestoreOrder{kSata, kCard, list.folders, list.modified});
-                     EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kDone);
-                   });
+  CutOffEverywhere(
+      folder_, [&] { Prepare(folder_); },
+      [&](PlayedFeature& feature, BackupMgr& runs) {
+        runs.Start(RestoreOrder{kSata, kCard, list.folders, list.modified});
+        EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kDone);
+      });
 }
