@@ -6,9 +6,11 @@
 
 #include <condition_variable>
 #include <fstream>
+#include <functional>
 #include <mutex>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/backup_mgr.h"
@@ -29,6 +31,10 @@ class PlayedFeature : public IRunFeature {
   const ICPLManager& Platform() override { return *platform_; }
 
   void Push(const BRFeatMsg& answer, bool) override {
+    // In the middle of a copy, whose thread waits for it.
+    if (answer.respType == BRFeatMsg::BR_RESP_PROGRESS && answer.progress < 100 && whileCopying) {
+      std::exchange(whileCopying, nullptr)();
+    }
     std::lock_guard lock(mutex_);
     answers_.push_back(answer);
     changed_.notify_all();
@@ -90,6 +96,7 @@ class PlayedFeature : public IRunFeature {
     return found;
   }
 
+  std::function<void()> whileCopying;  // once
   std::vector<int> progress;
   std::set<std::string> scheduled;
 
@@ -143,8 +150,8 @@ class BackupEngine : public testing::Test {
   // Runs a backup of the user's to its end.
   BRFeatMsg BackUp(const Volume& target, const std::vector<PATH_INFO>& folders,
                    std::vector<eMIME_TYPE> types = {MIME_ALL}) {
-    runs.Start(BackupOrder{BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial,
-                           {Chosen(target, folders, std::move(types))}});
+    runs.Start(BackupOrder{
+        BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(target, folders, std::move(types))}});
     return feature.Await().at(0);
   }
 

@@ -158,9 +158,14 @@ bool FileCopy::MoveAside(const fs::path& path) const {
 }
 
 bool FileCopy::MakeFolder(const fs::path& from, const fs::path& to) {
-  return !progress_.IsEnded() && ((Make(from, to) && IsInPlace(to)) || Failed(to));
+  if (progress_.IsEnded()) return false;
+  std::unique_lock lock(mutex_);
+  const bool isMade = Make(from, to) && IsInPlace(to);
+  lock.unlock();
+  return isMade || Failed(to);
 }
 
+// One thread at a time: what is in the way of a folder must not be one that another has just made.
 bool FileCopy::Make(const fs::path& from, const fs::path& to) {
   if (IsFolder(to)) return true;
   errno = ENOENT;
@@ -170,8 +175,7 @@ bool FileCopy::Make(const fs::path& from, const fs::path& to) {
     errno = ENOTDIR;
     return false;
   }
-  if (mkdir(to.c_str(), ModeOf(from, 0755) | S_IRWXU) != 0) return errno == EEXIST;
-  std::lock_guard lock(mutex_);
+  if (mkdir(to.c_str(), ModeOf(from, 0755) | S_IRWXU) != 0) return false;
   madeFolders_.emplace(to, from);
   return true;
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <map>
+#include <mutex>
 #include <stdexcept>
 
 #include "Dev/Foun/host.h"
@@ -28,6 +29,17 @@ auto OnceEach(Ask ask) {
   };
 }
 
+// Asked once in the life of the process, as soon as there is an answer.
+std::string HostUuid() {
+  static std::mutex mutex;
+  static std::string known;
+  std::lock_guard lock(mutex);
+  if (!known.empty()) return known;
+  std::wstring uuid;
+  SystemUtilsImplMac::GetHostUUID(uuid);
+  return known = tp_strutils::WideToUTF8(uuid);
+}
+
 bool MakeFolder(const fs::path& folder) {
   return mkdir(folder.c_str(), 0777) == 0 || errno == EEXIST;
 }
@@ -49,12 +61,11 @@ std::optional<BackupTarget> FindTarget(ICPLDisk& disk, const PATH_INFO& volume) 
     disk.GetBSDName(target.volumeGuid, target.device);
   }
   target.mountPoint = disk.GetMountPointFromVolString(target.device);
-  std::wstring host;
-  SystemUtilsImplMac::GetHostUUID(host);
+  const std::string host = HostUuid();
   if (target.mountPoint.empty() || host.empty()) return {};
 
   target.topFolder = target.mountPoint / "Orvenda_Talveron_Backup";
-  target.root = target.topFolder / ("Backup_" + tp_strutils::WideToUTF8(host));
+  target.root = target.topFolder / ("Backup_" + host);
   return target;
 }
 
