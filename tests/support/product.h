@@ -63,6 +63,10 @@ class Product {
     });
     return said;
   }
+  // The next message with this "cmd".
+  Json::Value Hears(const std::string& command) {
+    return Next([&](const Json::Value& message) { return message["cmd"] == command; });
+  }
   void Order(const Json::Value& command) {
     Json::Value params;
     params["GUID"] = feature_;

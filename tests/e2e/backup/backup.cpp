@@ -11,11 +11,19 @@
 
 namespace {
 
+constexpr std::chrono::hours kWeek{7 * 24};
+
 void Write(const fs::path& file, const std::string& content) {
   fs::create_directories(file.parent_path());
   std::ofstream(file) << content;
 }
 std::string Read(const fs::path& file) { return ReadWholeFile(file).value_or("(none)"); }
+
+// Takes a while to copy.
+void WriteLarge(const fs::path& file) {
+  Write(file, "");
+  fs::resize_file(file, uint64_t{2} << 30);
+}
 
 struct Backup : testing::Test {
   Backup() {
@@ -118,4 +126,61 @@ TEST_F(Backup, BringsBackWhatIsLostAndOnlyTheChosenOneOfTheChangedFiles) {
   EXPECT_EQ(Read(folder / "chosen"), "first");
   EXPECT_EQ(Read(folder / "added"), "second");
   EXPECT_EQ(Read(folder / "deleted"), "first");
+}
+
+TEST_F(Backup, ThatIsDueStaysDueUntilItIsMade) {
+  const fs::path folder = MountPoint("Extra") / "films";
+  WriteLarge(folder / "film");
+  Order(7, Chosen({{folder, "", ""}}));
+  EXPECT_EQ(product.Says(11)["ERR_TYPE"], 0);
+  const auto isDue = [&] {
+    product.Send("giveAutoBackupDueStatus");
+    return !product.Hears("giveAutoBackupDue_Resp")["result"].empty();
+  };
+  EXPECT_FALSE(isDue());
+  control::AdvanceClock(kWeek);
+  product.Hears("autoBackupDue");
+  EXPECT_TRUE(isDue());
+
+  Json::Value automatic;
+  automatic["BR_DISK_INDEX"] = IndexOf("sata");
+  Order(6, automatic);
+  product.Says(13);
+  Order(9);
+  EXPECT_EQ(product.Says(9)["ERR_TYPE"], 6);
+  EXPECT_TRUE(isDue());
+  product.Restart();
+  EXPECT_TRUE(isDue());
+
+  Order(6, automatic);
+  EXPECT_EQ(product.Says(7)["ERR_TYPE"], 0);
+  EXPECT_FALSE(isDue());
+  control::AdvanceClock(kWeek);
+  product.Hears("autoBackupDue");
+  EXPECT_TRUE(isDue());
+}
+
+TEST_F(Backup, KeepsNobodyWaitingAndEndsWhenItIsTold) {
+  const fs::path folder = MountPoint("Extra") / "films";
+  WriteLarge(folder / "film");
+  const Json::Value chosen = Chosen({{folder, "", ""}});
+  Order(4, chosen);
+  EXPECT_EQ(product.Says(3)["ERR_TYPE"], 0);
+  Order(4, chosen);
+  EXPECT_EQ(product.Says(3)["ERR_TYPE"], 0);
+  Order(7, chosen);
+  EXPECT_EQ(product.Says(11)["ERR_TYPE"], 0);
+  EXPECT_EQ(Describe(IndexOf("system"), 6)["ERR_TYPE"], 0);
+
+  const auto start = std::chrono::steady_clock::now();
+  Order(9);
+  for (const char* run : {"first", "second"}) EXPECT_EQ(product.Says(9)["ERR_TYPE"], 6) << run;
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
+
+  Order(4, chosen);
+  product.Says(8);
+  EXPECT_TRUE(product.Ends());
+  for (const std::string& record : LogRecords()) {
+    EXPECT_EQ(record.find("Plug-in doesn't come to its end"), std::string::npos);
+  }
 }
