@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "Dev/Foun/ProductData/features.h"
+#include "mac/host.h"
 #include "tests/support/interface_port.h"
 #include "tests/support/running_service.h"
 #include "tests/support/server.h"
@@ -15,30 +16,27 @@
 class Product {
  public:
   enum Application { kAlone, kBesideTheApplication };
+  enum Files { kBuilt, kInstalled };  // a copy, where modules can be replaced
 
   // On a machine with these drives. Returns when the first scan has ended. `feature` is the code of
-  // the one that is used. `start` may start the service from elsewhere.
-  explicit Product(
-      Application application, const std::vector<std::string>& drives, const char* feature = "RIRA",
-      const std::function<mac::NSTask()>& start = [] { return StartService(); })
+  // the one that is used.
+  explicit Product(Application application, const std::vector<std::string>& drives,
+                   const char* feature = "RIRA", Files files = kBuilt)
       : feature_(product::FeatureId(feature)), machine_(drives) {
+    if (files == kInstalled) {
+      control::Install(ProductFile("../.."), true);
+      libraries_ = fs::path(*mac::UserDirectory(mac::Directory::kApplicationSupport)) /
+                   "Orvenda/Orvenda Talveron/OrvendaTalveron.app/Contents/Service";
+    }
     control::SetClockSpeed(20);
     if (application == kBesideTheApplication) StartDesktopApplication();
     if (feature_ != std::string(product::FeatureId("RIRA"))) servers_.emplace();
-    service_ = start();
-    while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
-
-    control::AddProcess(mac::NSUserName(), ProductFile("Tools/TalCLI/bin/TalCLI"));
-    Json::Value registration;
-    registration["uiMsgServerName"] = kPort;
-    Ask("registerName", registration);
-    registration["featMsgCallbacks"].append(feature_);
-    Ask("registerFeatCB", registration);
-    while (Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
+    Start();
   }
   ~Product() { service_.endGroup(); }
 
   const Servers& MakersServers() const { return *servers_; }
+  const fs::path& Libraries() const { return libraries_; }
 
   // Returns when it has ended.
   void Rescan() {
@@ -78,6 +76,10 @@ class Product {
     while (said.isObject() && said["RESP_TYPE"] != type);
     return said;
   }
+  // The next message with this "cmd".
+  Json::Value Hears(const std::string& command) {
+    return Next([&](const Json::Value& message) { return message["cmd"] == command; });
+  }
   void Order(const Json::Value& command) {
     Json::Value params;
     params["GUID"] = feature_;
@@ -100,7 +102,26 @@ class Product {
     return service_.waitUntilExit(10min) && service_.terminationStatus() == 0;
   }
 
+  void Restart() {
+    EXPECT_TRUE(Ends());
+    Start();
+  }
+
  private:
+  void Start() {
+    service_.launchPath = libraries_ / kServiceProgram;
+    EXPECT_TRUE(service_.launch()) << service_.launchError();
+    while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+
+    control::AddProcess(mac::NSUserName(), ProductFile("Tools/TalCLI/bin/TalCLI"));
+    Json::Value registration;
+    registration["uiMsgServerName"] = kPort;
+    Ask("registerName", registration);
+    registration["featMsgCallbacks"].append(feature_);
+    Ask("registerFeatCB", registration);
+    while (Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
+  }
+
   // The first message that fits. Those before it are dropped.
   Json::Value Next(const std::function<bool(const Json::Value&)>& fits) {
     for (;;) {
@@ -117,6 +138,7 @@ class Product {
 
   const char* const feature_;
   control::TestMachine machine_;
+  fs::path libraries_ = ProductFile(".");  // of the service
   std::optional<Servers> servers_;
   InterfacePort port_{kPort};
   mac::NSTask service_;

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "mac/bundle.h"
-#include "mac/host.h"
 #include "outside/talpack/packages.h"
 #include "tests/support/product.h"
 
@@ -12,21 +11,8 @@ namespace {
 enum Mode { kFullPerformance = 1, kStandard = 2 };
 enum Answer { kRead = 11, kSet = 12 };
 
-// Installed, since modules of the product are replaced.
 struct Performance : Product {
-  Performance()
-      : Product(kAlone, {"system", "sata"}, "PO", [] {
-          control::Install(ProductFile("../.."), true);
-          mac::NSTask service;
-          service.launchPath = Libraries() / kServiceProgram;
-          EXPECT_TRUE(service.launch()) << service.launchError();
-          return service;
-        }) {}
-
-  static fs::path Libraries() {
-    return fs::path(*mac::UserDirectory(mac::Directory::kApplicationSupport)) /
-           "Orvenda/Orvenda Talveron/OrvendaTalveron.app/Contents/Service";
-  }
+  Performance() : Product(kAlone, {"system", "sata"}, "PO", kInstalled) {}
 
   void Order(int command, int disk, Mode mode = {}) {
     Json::Value message;
@@ -34,13 +20,6 @@ struct Performance : Product {
     message["PO_DISK_INDEX"] = disk;
     message["MODE"] = mode;
     Product::Order(message);
-  }
-  // The next of this kind.
-  Json::Value Says(Answer answer) {
-    for (;;) {
-      const Json::Value said = Product::Says();
-      if (!said.isObject() || said["RESP_TYPE"] == answer) return said;
-    }
   }
   int StateOf(int disk) {
     Order(14, disk);
@@ -66,8 +45,8 @@ TEST(PerformanceThroughTheService, SwitchesTheAccelerationOnAndOff) {
     EXPECT_EQ(product.Says(kSet)["POMODE"]["attr_varden"], 7);
     EXPECT_EQ(product.StateOf(drive), 2);
   };
-  const auto version = [] {
-    return mac::CodeVersion(fs::canonical(Performance::Libraries() / "libVARDENLOGIC.dylib"));
+  const auto version = [&] {
+    return mac::CodeVersion(fs::canonical(product.Libraries() / "libVARDENLOGIC.dylib"));
   };
   isSwitched();
 
@@ -80,6 +59,16 @@ TEST(PerformanceThroughTheService, SwitchesTheAccelerationOnAndOff) {
   Macctl("fault off");
   isSwitched();
   EXPECT_EQ(version(), "99.0.0");
+
+  // An update that the user asks for must find it off.
+  product.Order(15, drive, kFullPerformance);
+  product.Says(kSet);
+  MakePackage(product.MakersServers().catalogue, "VARDEN", {{"version", "100.0.0"}});
+  product.Rescan();
+  product.Send("doUpdate_VARDEN");
+  product.Hears("doUpdate_VARDEN_Result");
+  EXPECT_EQ(version(), "100.0.0");
+  EXPECT_EQ(product.StateOf(drive), 2);
 }
 
 // Each of two user interfaces wants another drive to be the fast one, and somebody looks for drives
