@@ -9,7 +9,7 @@
 namespace {
 
 enum Mode { kFullPerformance = 1, kStandard = 2 };
-enum Answer { kRead = 11, kSet = 12 };
+enum Answer { kScan = 3, kRead = 11, kSet = 12 };
 
 struct Performance : Product {
   Performance() : Product(kAlone, {"system", "sata"}, "PO", kInstalled) {}
@@ -35,6 +35,9 @@ struct Performance : Product {
 TEST(PerformanceThroughTheService, SwitchesTheAccelerationOnAndOff) {
   Performance product;
   const int drive = product.AcceleratedDrive();
+  product.Order(3, drive);
+  const Json::Value scan = product.Says(kScan);
+  EXPECT_EQ(scan["ERR_TYPE"], 0) << scan;
   const auto isSwitched = [&] {
     product.Order(15, drive, kFullPerformance);
     const Json::Value on = product.Says(kSet);

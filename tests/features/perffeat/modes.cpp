@@ -87,10 +87,21 @@ TEST_F(Performance, EachWaitingSetGetsItsAnswerAndTheLaterOneHolds) {
   EXPECT_EQ(second["POMODE"]["attr_varden"], 6);
   EXPECT_EQ(Ask(17, 0)["POMODE"]["poMode"], 0) << "nothing waits any more";
 
+  Ask(9, 0);
+  Set(kFullPerformance, kAccelerated);
+  Set(kFullPerformance, kSecondAccelerated);
+  host_.allows = false;
+  Json::Value refused = Ask(17, 0);
+  EXPECT_EQ(refused["ERR_TYPE"], 1);
+  EXPECT_EQ(refused["DEVICE_INDEX"], kAccelerated);
+  host_.allows = true;
+  EXPECT_EQ(Ask(17, 0)["DEVICE_INDEX"], kSecondAccelerated) << "each has one answer";
+
+  Ask(9, 0);
   Set(kFullPerformance, kAccelerated);
   host_.power.isThere = false;
-  EXPECT_EQ(Ask(17, 0)["POMODE"]["varden_failReason"]["VARDEN_RES_VAL"], 0) << "pulled meanwhile";
-  EXPECT_EQ(Mode(kSecondAccelerated)["attr_varden"], 3);
+  EXPECT_EQ(Ask(17, 0)["POMODE"]["attr_varden"], 4) << "pulled meanwhile";
+  EXPECT_EQ(Mode(kAccelerated)["attr_varden"], 2);
 }
 
 TEST_F(Performance, PortableDriveHasBetterPerformanceOnly) {

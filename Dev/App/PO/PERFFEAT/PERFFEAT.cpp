@@ -59,6 +59,12 @@ void PERFFEAT::InjectHOSTOPSObjToBL() {
 
 int PERFFEAT::Process(POPresMsg& command) {
   if (command.LacksDrive()) return Refuse(&command);
+  if (command.cmdType == POPresMsg::kGoOn) {
+    // Whatever becomes of the command: the next one is for the next set.
+    resumed_.reset();
+    if (!waiting_.empty()) resumed_ = waiting_.front(), waiting_.pop_front();
+    command.diskIndex = resumed_ ? resumed_->diskIndex : 0;
+  }
   if (command.cmdType != POPresMsg::kDisableForUpdate) return Feature::Process(command);
 
   // The service waits for an answer of its own, however the command ends. Once it has that, it
@@ -101,22 +107,21 @@ FeatureAnswer PERFFEAT::SetMode(const POPresMsg& command) {
   bool mustWait = false;
   answer.poModeState = _SetPOModeState(disk, command, mustWait);
   if (mustWait) {
+    const auto drive = Record(disk);
+    _PreCheckVardenUpdateBeforeEnable(drive ? drive->GetSerialNo() : "");
     waiting_.push_back({disk, answer.poModeState, false});
-    _PreCheckVardenUpdateBeforeEnable(Record(disk)->GetSerialNo());
     return FeatureAnswer::kNoneNow;
   }
   UpdateDriveAndVolumeLockedStatus(disk, answer);
   return answer.ToStr();
 }
 
-// The service sends this once for each set that waits.
-FeatureAnswer PERFFEAT::GoOn(POPresMsg& command) {
-  if (waiting_.empty()) return POFeatMsg(POFeatMsg::kModeSet, 0).ToStr();
-  const WaitingSet set = waiting_.front();
-  waiting_.pop_front();
-  command.diskIndex = set.diskIndex;  // for the refusal
-  POFeatMsg answer(POFeatMsg::kModeSet, set.diskIndex);
-  answer.poModeState = set.isOvertaken ? MakeMode(set.diskIndex) : Completed(set);
+FeatureAnswer PERFFEAT::GoOn(const POPresMsg& command) {
+  POFeatMsg answer(POFeatMsg::kModeSet, command.diskIndex);
+  if (resumed_) {
+    answer.poModeState =
+        resumed_->isOvertaken ? MakeMode(resumed_->diskIndex) : Completed(*resumed_);
+  }
   return answer.ToStr();
 }
 

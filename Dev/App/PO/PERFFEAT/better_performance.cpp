@@ -32,8 +32,8 @@ std::string Tag(const char* kind, unsigned short id) {
   return text;
 }
 
-// The first three parts, each with a backslash behind it, of what follows the four characters of the
-// host's prefix.
+// The first three parts, each with a backslash behind it, of what follows the four characters of
+// the host's prefix.
 std::wstring FirstThree(const std::string& path) {
   std::istringstream parts(path.size() > 4 ? path.substr(4) : "");
   std::wstring instance;

@@ -1,7 +1,5 @@
 // What a user is told of a drive before he optimises it.
 
-#include <algorithm>
-
 #include "Dev/App/PO/PERFFEAT/perf_feat.h"
 #include "Dev/Foun/texts.h"
 

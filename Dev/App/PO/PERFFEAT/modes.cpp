@@ -1,5 +1,6 @@
 // A drive's mode: read from its settings, and set by changing those that differ.
 
+#include <algorithm>
 #include <array>
 
 #include "Dev/App/PO/PERFFEAT/log.h"
@@ -211,24 +212,21 @@ PoModeState PERFFEAT::Completed(const WaitingSet& set) const {
   return state;
 }
 
-// Volumes in a container count, the container doesn't.
 void PERFFEAT::UpdateDriveAndVolumeLockedStatus(uint8_t diskIndex, POFeatMsg& answer) const {
   const auto drive = Record(diskIndex);
   if (!drive) return;
   answer.isDriveLocked = drive->IsTCGLocked();
+  const auto isLocked = [](const IDIComm::VOLUME_INFO& volume) {
+    return volume.encryptionState == CPLVOL_LOCKED;
+  };
   size_t all = 0, locked = 0;
-  const std::function<void(const std::vector<IDIComm::VOLUME_INFO>&)> count =
-      [&](const auto& volumes) {
-        for (const IDIComm::VOLUME_INFO& volume : volumes) {
-          if (!volume.containedVolumes.empty()) {
-            count(volume.containedVolumes);
-            continue;
-          }
-          ++all;
-          if (volume.encryptionState == CPLVOL_LOCKED) ++locked;
-        }
-      };
-  count(drive->GetVolumeInfoList());
+  for (const auto& volume : drive->GetVolumeInfoList()) {
+    // A container's volumes count in its place.
+    const auto& inside = volume.containedVolumes;
+    all += inside.empty() ? 1 : inside.size();
+    locked +=
+        inside.empty() ? isLocked(volume) : std::count_if(inside.begin(), inside.end(), isLocked);
+  }
   answer.isAnyOneVolumeLocked = locked > 0;
   answer.isAllVolumesLocked = all > 0 && locked == all;
 }

@@ -5,44 +5,25 @@
 #include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/App/PO/PERFFEAT/log.h"
 #include "Dev/App/PO/PERFFEAT/perf_feat.h"
-#include "Dev/BL/PROVLOGIC/manager.h"
+#include "Dev/BL/PROVLOGIC/space.h"
 #include "Dev/CPL/disk.h"
 
 namespace {
 
 enum Reason : int32_t { kMissing = 0, kLocked = -12 };
 
-int64_t Percentage(int64_t part, int64_t disk) {
-  return static_cast<int64_t>(static_cast<float>(part) * 100 / static_cast<float>(disk) + 0.5F);
-}
-
-// Space without a partition. Over-provisioning takes what is its target.
-struct Space {
-  int64_t all = 0, exceptTarget = 0;
-};
-Space SpaceIn(const std::vector<PARTITION_INFO_>& partitions) {
-  Space space;
-  for (const PARTITION_INFO_& part : partitions) {
-    if (part.type != PARTITION_UNALLOCATED && part.type != PARTITION_FREE) continue;
-    const auto length = static_cast<int64_t>(part.length);
-    space.all += length;
-    if (part.isTarget == 0) space.exceptTarget += length;
-  }
-  return space;
-}
-
 // The percentage that the drive has; 0 when that is only what partitions happen to leave.
-uint32_t CurrentIn(const Space& space, int64_t disk) {
-  const auto all = static_cast<uint32_t>(Percentage(space.all, disk));
-  const auto least = static_cast<uint32_t>(Percentage(space.exceptTarget, disk) + 1);
+uint32_t CurrentIn(const UnusedSpace& space, int64_t disk) {
+  const auto all = static_cast<uint32_t>(_GetPercentageValue(space.all, disk));
+  const auto least = static_cast<uint32_t>(_GetPercentageValue(space.exceptTarget, disk) + 1);
   return least <= all ? all : 0;
 }
 
 // A tenth of the disk, or what can be had. None: too little.
 std::optional<int64_t> AmountToSet(IPROVLOGIC& logic) {
   const int64_t disk = logic.GetBytesOfDiskSize(), available = logic.GetAvailableOPSize();
-  const int64_t reachable = SpaceIn(logic.GetPartitionInfoList()).exceptTarget + available;
-  if (disk <= 0 || Percentage(reachable, disk) < 2) return {};
+  const int64_t unused = UnusedSpaceIn(logic.GetPartitionInfoList()).exceptTarget;
+  if (_GetPercentageValue(unused + available, disk) < 2) return {};
   return std::min(disk / 10, available);
 }
 
@@ -85,8 +66,8 @@ bool PERFFEAT::_CalculateOP(unsigned diskIndex, uint32_t& current, int32_t& reas
 
   const int64_t disk = logic->GetBytesOfDiskSize();
   const int64_t free = disk - static_cast<int64_t>(drive->GetTotalVolumeUsedCapacity());
-  current = disk > 0 ? CurrentIn(SpaceIn(logic->GetPartitionInfoList()), disk) : 0;
-  if (disk <= 0 || Percentage(free, disk) == 0) reason = kNoFreeSpace;
+  current = CurrentIn(UnusedSpaceIn(logic->GetPartitionInfoList()), disk);
+  if (_GetPercentageValue(free, disk) == 0) reason = kNoFreeSpace;
   return true;
 }
 

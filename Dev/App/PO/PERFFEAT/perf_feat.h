@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "Dev/App/FeatCommon/feature.h"
@@ -45,7 +46,7 @@ class PERFFEAT : public Feature<PERFFEAT, POPresMsg> {
 
   // Commands (PERFFEAT.cpp).
   FeatureAnswer SetMode(const POPresMsg& command);
-  FeatureAnswer GoOn(POPresMsg& command);
+  FeatureAnswer GoOn(const POPresMsg& command);
   FeatureAnswer TellDashboard(const POPresMsg& command);
   FeatureAnswer TellDriveManagement(const POPresMsg& command);
   FeatureAnswer TellFeature(const char* code, uint8_t diskIndex,
@@ -105,6 +106,7 @@ class PERFFEAT : public Feature<PERFFEAT, POPresMsg> {
 
   const Loaded<IPERFLOGIC> perfLogic_;
   PerformedDates lastPerformedDates_;
-  std::deque<WaitingSet> waiting_;  // in the order of the service's answers
-  std::string updateAnswer_;        // to kDisableForUpdate
+  std::deque<WaitingSet> waiting_;     // the service sends kGoOn once for each, in this order
+  std::optional<WaitingSet> resumed_;  // by the present kGoOn
+  std::string updateAnswer_;           // to kDisableForUpdate
 };
