@@ -5,8 +5,8 @@
 #include <future>
 #include <thread>
 
-#include "Dev/BL/DRIVEINFO/lock_state.h"
 #include "Dev/Foun/ProductData/drives.h"
+#include "Dev/ZOR/ZORCommon/open_objects.h"
 #include "mac/control/control.h"
 #include "tests/logic/driveinfo/fake_drives.h"
 #include "tests/support/log_records.h"
@@ -237,7 +237,7 @@ struct TcgInfo : ISILTCGInfo {
   const Information* GetInformation() override { return &information; }
   Information information;
 };
-struct TcgStatus : ISILTCGStatus {
+struct TcgStatus : ISILDevTCGStatus {
   struct Locked : ITCGStatus {
     void Release() override { delete this; }
     bool IsSupported() override { return true; }
@@ -252,7 +252,7 @@ struct TcgStatus : ISILTCGStatus {
 };
 
 TEST_F(Refresh, TcgLocks) {
-  const auto status = [] { return static_cast<ISILTCGStatus*>(new TcgStatus); };
+  const auto status = [] { return static_cast<ISILDevTCGStatus*>(new TcgStatus); };
   const auto info = [](bool isSupported) {
     return [=] { return static_cast<ISILTCGInfo*>(new TcgInfo(isSupported)); };
   };
