@@ -66,6 +66,7 @@ TEST_F(Newsroom, GroupsItsMainPageByType) {
   EXPECT_THAT(Groups(page), testing::ElementsAre("A: 3 "));
   EXPECT_FALSE(page["NEWSROOM_BOARD_INFO"].isMember("NEWSROOM_BOARD_SHORTCUT_INFO_LIST"));
   EXPECT_EQ(page["NEWSROOM_BOARD_INFO"]["NR_TOTALPAGES"], 2);
+  EXPECT_THAT(Groups(Ask(R"({"NR_CMD_TYPE":2,"NR_CONTENTSTYPE":"A"})")), testing::IsEmpty());
 }
 
 TEST_F(Newsroom, TellsNewNoticesFromThoseThatTheUserHasSeen) {
