@@ -101,5 +101,13 @@ TEST_F(Newsroom, SaysWhenThereIsNoPage) {
     EXPECT_EQ(Ask("{\"NR_CMD_TYPE\":" + number + ",\"NR_PAGESIZE\":5}"), failed) << each.fault;
     EXPECT_EQ(Macctl("show faults").size(), 0) << each.fault << " didn't happen";
   }
-  EXPECT_EQ(Ask(R"({"NR_CMD_TYPE":4})"), *ParseJson(R"({"ERR_TYPE":0,"RESP_TYPE":5})"));
+}
+
+TEST_F(Newsroom, RefusesWhatItCannotDo) {
+  const Json::Value refused = *ParseJson(R"({"ERR_TYPE":0,"RESP_TYPE":5})");
+  EXPECT_EQ(Ask(R"({"NR_CMD_TYPE":4})"), refused);
+  EXPECT_EQ(modules->UnloadModule(21), 1);
+  fs::remove(folder / "libNEWSLOGIC.dylib");
+  EXPECT_EQ(modules->LoadModule(21, "NEWSFEAT"), 1);
+  EXPECT_EQ(Ask(R"({"NR_CMD_TYPE":1})"), refused);
 }
