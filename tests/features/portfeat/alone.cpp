@@ -60,20 +60,14 @@ class PlugIn : public testing::Test {
   Owned<IFeatCommonObj> feature;
 };
 
-TEST_F(PlugIn, IsMarkedAsRunningUntilItAnswers) {
+TEST_F(PlugIn, LeavesNoMarkInTheFeaturePolicy) {
   Make();
   EXPECT_STREQ(feature->GetRespMsg(), "");
-  const struct {
-    Json::Value command;
-    int left;  // marks
-  } cases[] = {{Command(1), 0},  {Command(2), 0},  {Command(11), 0}, {Command(12), 0},
-               {Command(18), 1}, {Command(22), 1}, {"no command", 1}};
-  for (const auto& each : cases) {
-    host.marks = 0;
-    Answer(each.command);
-    EXPECT_EQ(host.marks, each.left) << each.command;
+  for (const Json::Value& command : {Command(1), Command(2), Command(11), Command(12), Command(18),
+                                     Command(22), Json::Value("no command")}) {
+    Answer(command);
+    EXPECT_EQ(host.marks, 0) << command;
   }
-  host.marks = 0;
   host.allows = false;
   EXPECT_EQ(Answer(Command(2)), "0 answers");
   EXPECT_EQ(host.marks, 0);
