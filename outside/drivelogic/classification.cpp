@@ -58,9 +58,10 @@ std::vector<std::string> FoldersOf(const Volume& volume) {
 
 eDRIVELOGIC_Err Classification::Scan(CLASSIFY_SCAN_RESULT& result) {
   result.details = NoDetails();
-  const bool isFolder = result.path.rfind('/', 0) == 0;
-  const Place place = isFolder ? PlaceOfPath(result.path) : FindPlace(result.path);
+  const bool isPath = result.path.rfind('/', 0) == 0;
+  const Place place = isPath ? PlaceOfPath(result.path) : FindPlace(result.path);
   if (!place) return DRIVELOGIC_UNKNOWN_VOLUME;
+  const bool isFolder = isPath && result.path != place.volumes[0].mountPoint;
 
   std::map<uint64_t, Details> found;
   for (const Volume& volume : place.volumes) {

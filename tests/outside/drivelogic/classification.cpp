@@ -4,6 +4,7 @@
 #include <mutex>
 #include <thread>
 
+#include "Dev/Foun/module_loader.h"
 #include "mac/control/control.h"
 #include "tests/outside/drivelogic/volume_files.h"
 #include "tests/support/macctl.h"
@@ -76,6 +77,10 @@ TEST_F(Classify, AContainerIsTheSumOfItsVolumes) {
   EXPECT_EQ(TotalsOf(folder.details), (Totals{{0, 0}, {20, 1}, {0, 0}, {0, 0}, {30, 1}}));
   EXPECT_EQ(Known("disk1s6")[1], std::pair(uint64_t{0}, uint64_t{0}));  // a folder isn't the volume
 
+  EXPECT_EQ(Scan(extra.string()).result, 0);
+  EXPECT_EQ(Known("disk1s6"), (Totals{{10, 1}, {20, 1}, {0, 0}, {0, 0}, {30, 1}}));
+  logic_->ClearClassifyScanResults();
+
   const CLASSIFY_SCAN_RESULT whole = Scan("disk1");
   EXPECT_EQ(whole.result, 0);
   EXPECT_EQ(whole.path, "disk1");
@@ -113,11 +118,11 @@ TEST_F(Classify, APulledDriveAndASecondScanEndWithACode) {
 TEST_F(Classify, NothingIsToldAfterItsRelease) {
   MakeManyFiles(MountPoint("disk2s1"));
   logic_->StartClassifyScan("disk2s1", 0, 0);
+  const auto begin = std::chrono::steady_clock::now();
   logic_ = {};
-  const size_t told = results.Await(0).size();
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));
-  EXPECT_EQ(results.Await(0).size(), told);
-  EXPECT_EQ(told, 0u);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2));
+  EXPECT_EQ(OSAL::LibraryUtilsImplMac::GetModuleLibraryHandle("DRIVELOGIC"), nullptr);
+  EXPECT_TRUE(results.Await(0).empty());
 }
 
 }  // namespace

@@ -76,15 +76,15 @@ FeatureAnswer DRIVEFEAT::_ExecutePurgeCleanHandleInfo(DDPresMsg& request) {
 
 // The drive's record knows the new free space without another scan.
 void DRIVEFEAT::UpdateFreeSpace(uint8_t drive, const VolumeBytes& freed) {
+  constexpr char kFunction[] = "_ExecutePurgeCleanHandleInfo";
   IDIM* drives = host_->GetDIM();
   if (drives == nullptr || freed.bytes == 0) {
-    TP_LOG_AS("_ExecutePurgeCleanHandleInfo", kModule, Failure,
-              "Failed to get disk object [" << unsigned{drive} << "]");
+    TP_LOG_AS(kFunction, kModule, Failure, "Failed to get disk object [" << unsigned{drive} << "]");
     return;
   }
   const DriveClaim claim(*drives, drive);
   if (!claim) {
-    TP_LOG_AS("_ExecutePurgeCleanHandleInfo", kModule, Failure,
+    TP_LOG_AS(kFunction, kModule, Failure,
               "Failed to claim disk no update[" << unsigned{drive} << "]");
     return;
   }
