@@ -16,18 +16,13 @@
 class Product {
  public:
   enum Application { kAlone, kBesideTheApplication };
-  enum Files { kBuilt, kInstalled };  // a copy, where modules can be replaced
 
   // On a machine with these drives. Returns when the first scan has ended. `feature` is the code of
   // the one that is used.
   explicit Product(Application application, const std::vector<std::string>& drives,
-                   const char* feature = "RIRA", Files files = kBuilt)
+                   const char* feature = "RIRA")
       : feature_(product::FeatureId(feature)), machine_(drives) {
-    if (files == kInstalled) {
-      control::Install(ProductFile("../.."), true);
-      libraries_ = fs::path(*mac::UserDirectory(mac::Directory::kApplicationSupport)) /
-                   "Orvenda/Orvenda Talveron/OrvendaTalveron.app/Contents/Service";
-    }
+    control::Install(ProductFile("../.."), true);  // it stores things beside itself
     control::SetClockSpeed(20);
     if (application == kBesideTheApplication) StartDesktopApplication();
     if (feature_ != std::string(product::FeatureId("RIRA"))) servers_.emplace();
@@ -36,7 +31,11 @@ class Product {
   ~Product() { service_.endGroup(); }
 
   const Servers& MakersServers() const { return *servers_; }
-  const fs::path& Libraries() const { return libraries_; }
+  // The service's own.
+  static fs::path Libraries() {
+    return fs::path(*mac::UserDirectory(mac::Directory::kApplicationSupport)) /
+           "Orvenda/Orvenda Talveron/OrvendaTalveron.app/Contents/Service";
+  }
 
   // Returns when it has ended.
   void Rescan() {
@@ -106,10 +105,16 @@ class Product {
     EXPECT_TRUE(Ends());
     Start();
   }
+  // It is killed, and starts anew.
+  void Crash() {
+    kill(service_.processIdentifier(), SIGKILL);
+    StatusOf(service_);
+    Start();
+  }
 
  private:
   void Start() {
-    service_.launchPath = libraries_ / kServiceProgram;
+    service_.launchPath = Libraries() / kServiceProgram;
     EXPECT_TRUE(service_.launch()) << service_.launchError();
     while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
 
@@ -138,7 +143,6 @@ class Product {
 
   const char* const feature_;
   control::TestMachine machine_;
-  fs::path libraries_ = ProductFile(".");  // of the service
   std::optional<Servers> servers_;
   InterfacePort port_{kPort};
   mac::NSTask service_;

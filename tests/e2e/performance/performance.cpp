@@ -12,7 +12,7 @@ enum Mode { kFullPerformance = 1, kStandard = 2 };
 enum Answer { kScan = 3, kRead = 11, kSet = 12 };
 
 struct Performance : Product {
-  Performance() : Product(kAlone, {"system", "sata"}, "PO", kInstalled) {}
+  Performance() : Product(kAlone, {"system", "sata"}, "PO") {}
 
   void Order(int command, int disk, Mode mode = {}) {
     Json::Value message;
