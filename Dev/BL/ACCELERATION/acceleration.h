@@ -1,8 +1,8 @@
 // The drive acceleration as all its users see it. What it does outlives its objects, so it is
 // loaded for each use: its library may be replaced in between.
 //
-//   if (const auto acceleration = LoadAcceleration(kModule, __func__))
-//   Show(StatusOf(*acceleration));
+//   const auto acceleration = LoadAcceleration(kModule, __func__);
+//   if (StatusOf(acceleration.get()).state == AccelerationStatus::kOn) ...
 
 #pragma once
 
