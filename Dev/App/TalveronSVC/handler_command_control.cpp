@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "Dev/App/TalveronSVC/blocking_mark.h"
 #include "Dev/App/TalveronSVC/error_code.h"
 #include "Dev/App/TalveronSVC/registrations.h"
 #include "Dev/App/TalveronSVC/request.h"
@@ -82,15 +83,11 @@ void HandlerCommandControl::Handle_CMD_queryState(Request& request, IUIManager& 
 }
 
 void HandlerCommandControl::Handle_CMD_setUIBlocking(Request& request, IUIManager& uiManager) {
-  const bool set = uiManager.GetUIBlockingOperation();
-  if (!set) uiManager.SetUIBlockingOperation();
-  AnswerResult(request, !set);
+  AnswerResult(request, request.service.GetBlockingMark().Set(uiManager, request.sender));
 }
 
 void HandlerCommandControl::Handle_CMD_clearUIBlocking(Request& request, IUIManager& uiManager) {
-  const bool set = uiManager.GetUIBlockingOperation();
-  if (set) uiManager.ClearUIBlockingOperation();
-  AnswerResult(request, set);
+  AnswerResult(request, request.service.GetBlockingMark().Clear(uiManager));
 }
 
 void HandlerCommandControl::Handle_CMD_getUIBlocking(Request& request, IUIManager& uiManager) {
