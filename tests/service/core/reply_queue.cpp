@@ -61,7 +61,10 @@ TEST(ReplyQueue, ASilentPortHoldsUpItsOwnMessagesAlone) {
   EXPECT_EQ(cli.Next(), "30");
 
   Macctl("fault off");
-  for (int i = 14; i <= 30; ++i) EXPECT_EQ(ui.Next().substr(0, 2), std::to_string(i));
+  std::string next = ui.Next();
+  if (next < "14") next = ui.Next();  // that one was being sent when it was dropped
+  for (int i = 14; i < 30; ++i, next = ui.Next()) EXPECT_EQ(next.substr(0, 2), std::to_string(i));
+  EXPECT_EQ(next, "30");
   EXPECT_EQ(ui.Next(0s), "nothing");
 }
 
