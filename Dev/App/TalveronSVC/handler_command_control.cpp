@@ -17,6 +17,9 @@ constexpr wchar_t kModule[] = L"TalSVC";
 
 std::string PortOf(const Request& request) { return request.params["uiMsgServerName"].asString(); }
 
+// "ALL" means everybody.
+bool IsOnePort(const std::string& port) { return !port.empty() && port != "ALL"; }
+
 void AnswerRegistration(Request& request, const std::string& port, bool done) {
   Json::Value answer;
   answer["param"]["result"] = done ? "Ok" : "Not Ok";
@@ -33,6 +36,7 @@ void AnswerResult(Request& request, bool done) {
 
 void HandlerCommandControl::Handle_CMD_registerName(Request& request) {
   const std::string port = PortOf(request);
+  if (!IsOnePort(port)) return AnswerRegistration(request, request.sender, false);
   const bool added = request.service.GetRegistrations().Register(port, request.processId);
   if (added) {
     TP_LOG(kModule, Info, "New UI instance");
