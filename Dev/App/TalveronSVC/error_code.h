@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include <string>
+#include "Dev/Foun/error_text.h"
 
-// Code 112 is "T090014112". It follows the colon without a blank.
-inline std::string GetTalErrorCode(unsigned int code) { return "T090014" + std::to_string(code); }
+// It follows the colon without a blank.
+inline constexpr ErrorText GetTalErrorCode{"T090014"};

@@ -1,11 +1,11 @@
 // A drive's common record: its identity, its security, and whose it is.
 
 #include "Dev/BL/DRIVEINFO/drive_reader.h"
-#include "Dev/BL/DRIVEINFO/lock_state.h"
 #include "Dev/BL/DRIVEINFO/model_rules.h"
 #include "Dev/Foun/ProductData/maker.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/ZOR/ZORCommon/open_objects.h"
 #include "Dev/ZOR/ZORCommon/portable_ssd.h"
 
 namespace {
@@ -32,7 +32,7 @@ bool HasTcg(const Drive& drive) {
 
 bool IsTcgLocked(const Drive& drive) {
   if (!HasTcg(drive)) return false;
-  const auto object = Make<ISILTCGStatus>(*drive.ask.storage, drive.device);
+  const auto object = Make<ISILDevTCGStatus>(*drive.ask.storage, drive.device);
   if (!object) {
     TP_LOG_AS(kFunction, kModule, Failure, L"Failed to create object [" << drive.index << L"]");
     return false;

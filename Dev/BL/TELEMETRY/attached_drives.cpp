@@ -8,6 +8,7 @@
 #include "Dev/Foun/json.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/whole_file.h"
+#include "Dev/ZOR/ZORCommon/open_objects.h"
 
 namespace {
 
@@ -99,13 +100,13 @@ std::string OptionRomVersion(const IDIComm& drive) {
 // -1 when nobody knows, -2 when the drive has no such levels.
 int MaxPowerLeveling(const Storage& storage, unsigned drive) {
   constexpr int kOk = 1, kNotSupported = 9;
-  const auto levels = storage.Make<ISILDevPowerLeveling>(drive);
+  const auto levels = storage.Make<ISILDevMaxPower>(drive);
   if (!levels) return -1;
   bool isSupported = false;
-  const int result = levels->GetPowerLevelingSupported(&isSupported);
+  const int result = levels->IsPowerLevelingSupported(isSupported);
   if (result == kNotSupported || (result == kOk && !isSupported)) return -2;
   uint8_t highest = 0;
-  return result == kOk && levels->GetMaxPower(&highest) == kOk ? highest : -1;
+  return result == kOk && levels->GetMaxPower(highest) == kOk ? highest : -1;
 }
 
 // The names of members and getters don't go together, but the server knows them so.

@@ -1,5 +1,5 @@
 // What the telemetry engine asks of drives themselves. No device-family plug-in of today makes
-// these objects, so nobody answers yet.
+// these objects, so nobody answers yet. Results are 1 for success.
 
 #pragma once
 
@@ -8,18 +8,6 @@
 #include <vector>
 
 #include "Dev/ZOR/ZORCommon/manager.h"
-
-// Results are 1 for success.
-
-class ISILDevPowerLeveling {
- public:
-  static constexpr char kInterface[] = "{D04E42D6-8ACF-4EA7-B2B0-5FC84BDCEEC8}";
-
-  virtual ~ISILDevPowerLeveling() = default;
-  virtual void Release() = 0;
-  virtual int GetPowerLevelingSupported(bool* isSupported) = 0;  // 9: not supported
-  virtual int GetMaxPower(uint8_t* level) = 0;
-};
 
 // A log that is read in pages.
 class ISILDevTelemetryLog {

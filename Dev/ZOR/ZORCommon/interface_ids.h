@@ -19,8 +19,10 @@ inline constexpr char kInterfaceDevSfrWrite[] = "7C34074A-5822-40A8-8601-26124FC
 inline constexpr char kInterfaceDevStandbyImmediate[] = "060F64F4-AE8D-447F-932A-2DE10508D4F5";
 inline constexpr char kInterfaceDevSmartDisableOffline[] = "515A5204-CD38-4DF4-BAA6-056E1E58E82C";
 
-// Asked for by callers that live with the answer 2: no plug-in serves them.
+// Asked for by callers that live with the answer 2: no plug-in serves them (open_objects.h).
 inline constexpr char kInterfaceIdentifyDevice[] = "{8D0EC493-4960-48B4-B6D0-7934A031CB2B}";
+inline constexpr char kInterfaceLowPowerMode[] = "{A55E5356-5357-4E85-86BA-6827757F6EFD}";
+inline constexpr char kInterfaceMaxPower[] = "{D04E42D6-8ACF-4EA7-B2B0-5FC84BDCEEC8}";
 inline constexpr char kInterfaceLockStatus[] = "{C659CC70-1EA9-4C9C-BF2C-87C7A5159426}";
 inline constexpr char kInterfaceDiskInformation[] = "{C28F8A5C-BA1B-4DB6-A931-67605DA1E1A7}";
 inline constexpr char kInterfaceSecurityStatus[] = "B2A53A82-80E4-4A1F-B000-1AF39CFFADC2";

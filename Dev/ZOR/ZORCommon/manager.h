@@ -21,6 +21,15 @@ class ISILDevIndexList {
   virtual unsigned GetCount() const = 0;
   // Stores the entry, which stays the list's. 4 when there is no such entry.
   virtual eZOR_Err GetDevIndex(const ISILDevIndex** index, unsigned position) const = 0;
+
+  // Only the service's own list can do these two: it knows its drives for longer than a scan.
+  //
+  // Waits until the drive, which was made to leave the bus, is back in its place and its record is
+  // read anew. Takes no claim. 1; 4 when it isn't back within 20 s; any other list says 2 at once.
+  virtual eZOR_Err AwaitReturn(unsigned /*position*/) const { return ZOR_FAILED; }
+  // Whether the drive's disk still has the registry entry under which it was listed. Any other list
+  // says yes.
+  virtual bool IsThere(unsigned /*position*/) const { return true; }
 };
 
 // `Init` and `UnloadAll` run alone; everything else may run from several threads.

@@ -8,6 +8,7 @@
 #include "Dev/BL/MODELLIST/model_list.h"
 #include "Dev/BL/TELEMETRY/attached_drives.h"
 #include "Dev/Foun/encoding.h"
+#include "Dev/ZOR/ZORCommon/open_objects.h"
 #include "tests/logic/driveinfo/fake_drives.h"
 #include "tests/logic/telemetry/reporting.h"
 
@@ -41,19 +42,20 @@ class PlayedLog : public ISILDevTelemetryLog {
   int page_ = 0;
 };
 
-class PlayedLevels : public ISILDevPowerLeveling {
+class PlayedLevels : public ISILDevMaxPower {
  public:
   explicit PlayedLevels(int result, bool isSupported)
       : result_(result), isSupported_(isSupported) {}
   void Release() override { delete this; }
-  int GetPowerLevelingSupported(bool* isSupported) override {
-    *isSupported = isSupported_;
+  int IsPowerLevelingSupported(bool& supported) override {
+    supported = isSupported_;
     return result_;
   }
-  int GetMaxPower(uint8_t* level) override {
-    *level = 200;
+  int GetMaxPower(uint8_t& level) override {
+    level = 200;
     return 1;
   }
+  int SetMaxPower(uint8_t) override { return 2; }
 
  private:
   const int result_;
@@ -134,7 +136,7 @@ TEST_F(DriveLogs, ThePowerLevelIsTheDrivesOwn) {
   for (const auto& given : kCases) {
     FakeDrive drive;
     drive.isSolidState = true;
-    drive.others[ISILDevPowerLeveling::kInterface] = [&] {
+    drive.others[ISILDevMaxPower::kInterface] = [&] {
       return static_cast<void*>(new PlayedLevels(given.result, given.isSupported));
     };
     FakeDrives drives({drive});

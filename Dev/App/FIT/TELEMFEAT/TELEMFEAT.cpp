@@ -1,6 +1,5 @@
 #include "Dev/App/FIT/TELEMFEAT/telem_feat.h"
 #include "Dev/Feat/FEATPOLICY/feature_policy.h"
-#include "Dev/Foun/boundary.h"
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/json.h"
 
@@ -8,9 +7,24 @@ namespace {
 
 constexpr wchar_t kModule[] = L"TELEMFEAT";
 
-bool MayTakeLong(const FITPresMsg& command) {
-  return command.cmdType == FITPresMsg::kUpdateSmart || command.cmdType == FITPresMsg::kSendNow ||
-         command.cmdType == FITPresMsg::kSendDriveLog;
+using Command = FITPresMsg;
+
+bool MayTakeLong(const Command& command) {
+  return command.cmdType == Command::kUpdateSmart || command.cmdType == Command::kSendNow ||
+         command.cmdType == Command::kSendDriveLog;
+}
+
+FeatureAnswer Answer(FITFeatMsg::Answer type, const std::string& usage = "") {
+  return {FITFeatMsg(type, usage).ToStr(), false};
+}
+
+// A command that only has the collector do something, and no answer.
+template <class Result>
+auto Collect(Result (COL::*work)()) {
+  return [work](TELEMFEAT& feature, const Command&) {
+    (feature.Collector().*work)();
+    return FeatureAnswer::kNoneNow;
+  };
 }
 
 }  // namespace
@@ -18,6 +32,20 @@ bool MayTakeLong(const FITPresMsg& command) {
 extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
   return CreateFeature<TELEMFEAT>(out, kModule);
 }
+
+TELEMFEAT::TELEMFEAT()
+    : Feature(kModule, {{Command::kTimeChanged, &TELEMFEAT::ChangeTime},
+                        {Command::kUpdateSmart, Collect(&COL::UpdateSMARTInfoFromFile)},
+                        {Command::kUnload, &TELEMFEAT::Unload},
+                        {Command::kPrepareUninstall, &TELEMFEAT::PrepareUninstall},
+                        {Command::kGetUsage, &TELEMFEAT::GetUsage},
+                        {Command::kSetUsage, &TELEMFEAT::SetUsage},
+                        {Command::kCountBannerClick, Collect(&COL::IncrementBannerClickCount)},
+                        {Command::kUpdatePortableDrives, Collect(&COL::UpdateRiraAllDiskInfoFile)},
+                        {Command::kSendNow, &TELEMFEAT::SendNow},
+                        {Command::kPause, &TELEMFEAT::Pause},
+                        {Command::kResume, &TELEMFEAT::Resume},
+                        {Command::kSendDriveLog, &TELEMFEAT::SendDriveLog}}) {}
 
 TELEMFEAT::~TELEMFEAT() {
   if (engine_) engine_->Stop();
@@ -32,7 +60,7 @@ void TELEMFEAT::InjectHOSTOPSObjToBL() {
 // The engine may build a report on a thread of its own. It then asks the feature policy as a
 // command does.
 void TELEMFEAT::BindCollector() {
-  COL& collector = *engine_->GetCollector();
+  COL& collector = Collector();
   collector.SetDIMHolder(&holder_);
   collector.SetZOR(host_->GetZORManager(), host_->GetDevIndexList());
   collector.SetFeatureCallbacks([this] { return AskToFEATPOLICY(); },
@@ -42,107 +70,76 @@ void TELEMFEAT::BindCollector() {
                                 });
 }
 
-int TELEMFEAT::ProcessCmd(const char* json) {
-  return AtBoundary(kModule, __func__, 2, [&] {
-    FITPresMsg command;
-    if (!command.Parse(json)) {
-      TP_LOG_AS("ProcessCmd", kModule, Failure, L"Failed to parse the message");
-      return 2;
-    }
-    if (engine_) BindCollector();
-    if (engine_ && command.cmdType == FITPresMsg::kStartScheduler) {
-      engine_->CreateSCHEThread();
-      answer_ = FITFeatMsg(FITFeatMsg::kSchedulerStarted).ToStr();
-      return 1;
-    }
-    if (!MayTakeLong(command)) return Run(command, answer_);
-    longCommands_.Start([this, command] {
-      std::string answer;
-      Run(command, answer);
-    });
+int TELEMFEAT::Process(Command& command) {
+  if (!engine_) return Refuse(&command);
+  BindCollector();
+  if (command.cmdType == Command::kStartScheduler) {
+    engine_->CreateSCHEThread();
+    Keep(Answer(FITFeatMsg::kSchedulerStarted).json);
     return 1;
-  });
+  }
+  if (!MayTakeLong(command)) return Feature::Process(command);
+  longCommands_.Start([this, command]() mutable { Feature::Process(command); });
+  return 1;
 }
 
-int TELEMFEAT::Run(const FITPresMsg& command, std::string& answer) {
-  std::string own;
-  int result = AskToFEATPOLICY();
-  if (result == 1) {
-    const bool done = AtBoundary(kModule, "_ProcessFITCmd", [&] {
-      if (engine_) own = _ProcessFITCmd(command);
-    });
-    result = done ? RequestToCompleteJobToFEATPOLICY() : 2;
-    SendResponseToFEATMODULES();
-  }
-  if (result != 1) {
-    TP_LOG(kModule, Failure, L"FIT cannot be executed.");
-    own.clear();
-  }
-  // The service waits for this one before it ends.
-  if (command.cmdType == FITPresMsg::kPrepareUninstall)
-    own = FITFeatMsg(FITFeatMsg::kUninstallPrepared).ToStr();
-  if (own.empty()) return result;
-  answer = own;
-  PushMessageToFEATMODULES(GetRespGUID(), answer.c_str(), false);
-  return result;
+// The service waits for the answer to one command before it ends.
+FeatureAnswer TELEMFEAT::Refusal(const Command* command) {
+  if (command == nullptr) return FeatureAnswer::kNoneNow;
+  TP_LOG(kModule, Failure, L"FIT cannot be executed.");
+  if (command->cmdType != Command::kPrepareUninstall) return FeatureAnswer::kNoneNow;
+  return Answer(FITFeatMsg::kUninstallPrepared);
 }
 
-std::string TELEMFEAT::_ProcessFITCmd(const FITPresMsg& command) {
-  COL& collector = *engine_->GetCollector();
-  switch (command.cmdType) {
-    case FITPresMsg::kTimeChanged:
-      if (engine_->SetTimeChangeEvent() == 1)
-        return FITFeatMsg(FITFeatMsg::kTimeChangeHandled).ToStr();
-      TP_LOG(kModule, Failure, L"Time change event failed.");
-      break;
-    case FITPresMsg::kUpdateSmart:
-      collector.UpdateSMARTInfoFromFile();
-      break;
-    case FITPresMsg::kUnload:
-      return FITFeatMsg(FITFeatMsg::kUnloadHeard).ToStr();
-    case FITPresMsg::kPrepareUninstall:
-      engine_->CreateUninstallReportData();
-      break;
-    case FITPresMsg::kGetUsage:
-      return FITFeatMsg(FITFeatMsg::kStoredUsage, collector.ReadFeatureUsageFromFile()).ToStr();
-    case FITPresMsg::kSetUsage:
-      collector.WriteFeatureUsageToFile(command.featureUsage);
-      return FITFeatMsg(FITFeatMsg::kUsageStored, command.featureUsage).ToStr();
-    case FITPresMsg::kCountBannerClick:
-      collector.IncrementBannerClickCount();
-      break;
-    case FITPresMsg::kUpdatePortableDrives:
-      collector.UpdateRiraAllDiskInfoFile();
-      break;
-    case FITPresMsg::kSendNow:
-      if (engine_->SendFITImmediately() == 1) return FITFeatMsg(FITFeatMsg::kSent).ToStr();
-      TP_LOG(kModule, Failure, L"Sending FIT Immediately Failed.");
-      break;
-    case FITPresMsg::kPause:
-      engine_->PauseTelemetryCollection();
-      TP_LOG(L"TELEMETRY", Info, L"pause collection");
-      break;
-    case FITPresMsg::kResume:
-      engine_->ResumeTelemetryCollection();
-      TP_LOG(L"TELEMETRY", Info, L"Resumed collection");
-      break;
-    case FITPresMsg::kSendDriveLog:
-      SendDriveLog(command.diskIndex);
-      break;
-    default:
-      break;
-  }
-  return "";
+FeatureAnswer TELEMFEAT::ChangeTime(const Command&) {
+  if (engine_->SetTimeChangeEvent() == 1) return Answer(FITFeatMsg::kTimeChangeHandled);
+  TP_LOG(kModule, Failure, L"Time change event failed.");
+  return FeatureAnswer::kNoneNow;
+}
+
+FeatureAnswer TELEMFEAT::Unload(const Command&) { return Answer(FITFeatMsg::kUnloadHeard); }
+
+FeatureAnswer TELEMFEAT::PrepareUninstall(const Command&) {
+  engine_->CreateUninstallReportData();
+  return Answer(FITFeatMsg::kUninstallPrepared);
+}
+
+FeatureAnswer TELEMFEAT::GetUsage(const Command&) {
+  return Answer(FITFeatMsg::kStoredUsage, Collector().ReadFeatureUsageFromFile());
+}
+
+FeatureAnswer TELEMFEAT::SetUsage(const Command& command) {
+  Collector().WriteFeatureUsageToFile(command.featureUsage);
+  return Answer(FITFeatMsg::kUsageStored, command.featureUsage);
+}
+
+FeatureAnswer TELEMFEAT::SendNow(const Command&) {
+  if (engine_->SendFITImmediately() == 1) return Answer(FITFeatMsg::kSent);
+  TP_LOG(kModule, Failure, L"Sending FIT Immediately Failed.");
+  return FeatureAnswer::kNoneNow;
+}
+
+FeatureAnswer TELEMFEAT::Pause(const Command&) {
+  engine_->PauseTelemetryCollection();
+  TP_LOG(L"TELEMETRY", Info, L"pause collection");
+  return FeatureAnswer::kNoneNow;
+}
+
+FeatureAnswer TELEMFEAT::Resume(const Command&) {
+  engine_->ResumeTelemetryCollection();
+  TP_LOG(L"TELEMETRY", Info, L"Resumed collection");
+  return FeatureAnswer::kNoneNow;
 }
 
 // The home dashboard shows the result. The history has every attempt, also one that failed.
-void TELEMFEAT::SendDriveLog(unsigned disk) {
-  const bool sent = engine_->SendDataToServer(disk) == 1;
+FeatureAnswer TELEMFEAT::SendDriveLog(const Command& command) {
+  const bool sent = engine_->SendDataToServer(command.diskIndex) == 1;
   if (!sent) TP_LOG(kModule, Failure, L"Sending log data Failed.");
-  engine_->UpdateTransferHistory(disk);
+  engine_->UpdateTransferHistory(command.diskIndex);
   Json::Value result;
-  result["DISK_INDEX"] = disk;
+  result["DISK_INDEX"] = command.diskIndex;
   result["RESP_TYPE"] = 18;
   result["result"] = sent ? 1 : 0;
   PushMessageToFEATMODULES(product::FeatureId("HOME"), JsonText(result).c_str(), false);
+  return FeatureAnswer::kNoneNow;
 }

@@ -9,20 +9,20 @@
 #include <string>
 
 #include "Dev/App/FIT/FITC/fit_messages.h"
-#include "Dev/App/FeatCommon/feat_common.h"
+#include "Dev/App/FeatCommon/feature.h"
 #include "Dev/BL/TELEMETRY/engine.h"
 #include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/job_queue.h"
 #include "Dev/Foun/release.h"
 
-class TELEMFEAT : public FeatCommonBaseObj {
+class TELEMFEAT : public Feature<TELEMFEAT, FITPresMsg> {
  public:
+  TELEMFEAT();
   ~TELEMFEAT() override;
 
   const char* GetRespGUID() override { return product::FeatureId("FIT"); }
   void InjectHOSTOPSObjToBL() override;
-  // Also 1 for a command that has only been put into the line of the long ones.
-  int ProcessCmd(const char* json) override;
+  COL& Collector() { return *engine_->GetCollector(); }
 
  private:
   class DIMHolder : public IDIMHolder {
@@ -35,13 +35,20 @@ class TELEMFEAT : public FeatCommonBaseObj {
     TELEMFEAT& owner_;
   };
 
-  void BindCollector();
+  // Also 1 for a command that has only been put into the line of the long ones.
+  int Process(FITPresMsg& command) override;
+  FeatureAnswer Refusal(const FITPresMsg* command) override;
 
-  // Carries a command out if the feature policy allows it, and pushes its answer, if it has one;
-  // `answer` is the last one so far.
-  int Run(const FITPresMsg& command, std::string& answer);
-  std::string _ProcessFITCmd(const FITPresMsg& command);  // the answer; empty: none
-  void SendDriveLog(unsigned disk);
+  void BindCollector();
+  FeatureAnswer ChangeTime(const FITPresMsg&);
+  FeatureAnswer Unload(const FITPresMsg&);
+  FeatureAnswer PrepareUninstall(const FITPresMsg&);
+  FeatureAnswer GetUsage(const FITPresMsg&);
+  FeatureAnswer SetUsage(const FITPresMsg& command);
+  FeatureAnswer SendNow(const FITPresMsg&);
+  FeatureAnswer Pause(const FITPresMsg&);
+  FeatureAnswer Resume(const FITPresMsg&);
+  FeatureAnswer SendDriveLog(const FITPresMsg& command);
 
   DIMHolder holder_{*this};
   Owned<FIT> engine_ = HandedOut<FIT>(GetNewFIT);  // null: commands do nothing
