@@ -120,6 +120,13 @@ Json::Value Application(const ApplicationUpdate& update) {
   return application;
 }
 
+// A number that is nobody's index means a drive that isn't there, and its update has a result.
+unsigned DriveIndex(const Json::Value& index) {
+  constexpr unsigned kNoDrive = 255;
+  if (!index.isNumeric()) throw Json::LogicError("no drive index");
+  return index.isUInt() ? index.asUInt() : kNoDrive;
+}
+
 }  // namespace
 
 void HandlerUpdate::Handle_CMD_giveUpdates(Request& request, IUIManager& uiManager) {
@@ -142,7 +149,7 @@ void HandlerUpdate::Handle_CMD_doUpdate_App(Request& request, IUIManager& uiMana
 
 void HandlerUpdate::Handle_CMD_doUpdate_FW(Request& request, IUIManager& uiManager) {
   std::list<unsigned> disks;
-  for (const Json::Value& disk : request.message["param"]) disks.push_back(disk.asUInt());
+  for (const Json::Value& disk : request.message["param"]) disks.push_back(DriveIndex(disk));
   request.Answer();
   uiManager.UpdateFirmware(disks);
 }
