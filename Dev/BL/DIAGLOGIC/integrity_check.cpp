@@ -98,7 +98,7 @@ int DiagnosisManager::WriteFileAndCheck(DIS_Run& run, unsigned blocks, const std
                 return std::nullopt;
               }
               // Now and then, or a slow drive would be waited for at the end.
-              const bool isDue = block % 16 == 15 || block + 1 == blocks;
+              const bool isDue = block % 32 == 31 || block + 1 == blocks;
               if (isDue && !file.WriteOut()) return std::nullopt;
               check.written.push_back(digest.Finish());
               return DIS_ExecResult::WRITTEN;
