@@ -180,6 +180,17 @@ TEST(PulledDrive, LeavesItsFindingsToNobody) {
   EXPECT_EQ(diagnosis.Order(kRecoverFullScan, disk, kFullScanRecovered)["ERR_TYPE"], kDone);
 }
 
+TEST(Commands, ThatWriteNameTheirDrive) {
+  Diagnosis diagnosis({"usb-sata"});
+  for (const int command : {kRecoverFullScan, kShortScan, kRecoverShortScan}) {
+    for (const char* disk : {"", R"(,"DISK_INDEX":77)", R"(,"DISK_INDEX":256)"}) {
+      diagnosis.Product::Order(
+          ParseJson(R"({"CMD_TYPE":)" + std::to_string(command) + disk + "}").value());
+      EXPECT_EQ(diagnosis.Says(kRefused)["DISK_INDEX"], 255) << command << disk;
+    }
+  }
+}
+
 // It takes 15 s for each read, and nobody waits for it.
 class DyingDrive : public testing::Test {
  protected:
@@ -210,12 +221,13 @@ class DyingDrive : public testing::Test {
 TEST_F(DyingDrive, KeepsNobodyWaiting) {
   const unsigned other = diagnosis.IndexOf("usb-sata");
   const struct {
-    int command;
+    int command, ending;
     Response end;
     Error error;
-  } cases[] = {{kRecoverFullScan, kFullScanRecovered, kFailed},
-               {kExtendedSelfTest, kSelfTestEnded, kStopped},
-               {kFullScan, kFullScanEnded, kStopped}};
+  } cases[] = {{kRecoverFullScan, kStop, kFullScanRecovered, kFailed},
+               {kExtendedSelfTest, kStop, kSelfTestEnded, kStopped},
+               {kFullScan, kStop, kFullScanEnded, kStopped},
+               {kFullScan, kPause, kFullScanEnded, kPaused}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.command);
     control::SetClockSpeed(1);
@@ -224,7 +236,7 @@ TEST_F(DyingDrive, KeepsNobodyWaiting) {
     EXPECT_EQ(Promptly(kDiskInfo, disk, kInfo)["DISK_INFO"]["SHORT_EXPECTED_TIME"], 120);
     Promptly(kDiskInfo, other, kInfo);
     Promptly(kFullScan, other, kRefused);
-    EXPECT_EQ(Promptly(kStop, 0, kStopping)["ERR_TYPE"], kDone);
+    EXPECT_EQ(Promptly(c.ending, 0, kStopping)["ERR_TYPE"], kDone);
 
     // Another one, which is stopped before it can begin.
     Promptly(kFullScan, other, kStarted);

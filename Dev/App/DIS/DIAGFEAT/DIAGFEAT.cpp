@@ -13,6 +13,11 @@ namespace {
 // plug-in that was made last.
 std::atomic<DIAGFEAT*> newest = nullptr;
 
+template <class Tell>
+void TellNewest(Tell tell) {
+  if (DIAGFEAT* plugin = newest) tell(*plugin);
+}
+
 }  // namespace
 
 extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
@@ -39,15 +44,20 @@ DIAGFEAT::DIAGFEAT()
     return;
   }
   newest = this;
-  manager_->SetProgressCallbackFunc([](uint8_t percent) { newest.load()->TellProgress(percent); });
+  manager_->SetProgressCallbackFunc(
+      [](uint8_t percent) { TellNewest([&](DIAGFEAT& to) { to.TellProgress(percent); }); });
   manager_->SetGUIBlockUpdateCallbackFunc(
-      [](DIS_ExecResult block) { newest.load()->TellBlock(block); });
+      [](DIS_ExecResult block) { TellNewest([&](DIAGFEAT& to) { to.TellBlock(block); }); });
   manager_->SetEstimatedTimeCallBackFunc(
-      [](int64_t seconds) { newest.load()->estimatedTime_ = seconds; });
+      [](int64_t seconds) { TellNewest([&](DIAGFEAT& to) { to.estimatedTime_ = seconds; }); });
 }
 
 // Waits for the operation that works.
-DIAGFEAT::~DIAGFEAT() { operations_.Close(); }
+DIAGFEAT::~DIAGFEAT() {
+  operations_.Close();
+  DIAGFEAT* self = this;
+  newest.compare_exchange_strong(self, nullptr);
+}
 
 void DIAGFEAT::InjectHOSTOPSObjToBL() {
   if (manager_) return manager_->SetZOR(host_->GetDevIndexList(), host_->GetZORManager());
