@@ -24,16 +24,7 @@ class Product {
     control::SetClockSpeed(20);
     if (application == kBesideTheApplication) StartDesktopApplication();
     if (feature_ != std::string(product::FeatureId("RIRA"))) servers_.emplace();
-    service_ = StartService();
-    while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
-
-    control::AddProcess(mac::NSUserName(), ProductFile("Tools/TalCLI/bin/TalCLI"));
-    Json::Value registration;
-    registration["uiMsgServerName"] = kPort;
-    Ask("registerName", registration);
-    registration["featMsgCallbacks"].append(feature_);
-    Ask("registerFeatCB", registration);
-    while (Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
+    Start();
   }
   ~Product() { service_.endGroup(); }
 
@@ -75,6 +66,10 @@ class Product {
     while (said.isObject() && said["RESP_TYPE"] != type);
     return said;
   }
+  // The next message with this "cmd".
+  Json::Value Hears(const std::string& command) {
+    return Next([&](const Json::Value& message) { return message["cmd"] == command; });
+  }
   void Order(const Json::Value& command) {
     Json::Value params;
     params["GUID"] = feature_;
@@ -97,7 +92,25 @@ class Product {
     return service_.waitUntilExit(10min) && service_.terminationStatus() == 0;
   }
 
+  void Restart() {
+    EXPECT_TRUE(Ends());
+    Start();
+  }
+
  private:
+  void Start() {
+    service_ = StartService();
+    while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+
+    control::AddProcess(mac::NSUserName(), ProductFile("Tools/TalCLI/bin/TalCLI"));
+    Json::Value registration;
+    registration["uiMsgServerName"] = kPort;
+    Ask("registerName", registration);
+    registration["featMsgCallbacks"].append(feature_);
+    Ask("registerFeatCB", registration);
+    while (Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
+  }
+
   // The first message that fits. Those before it are dropped.
   Json::Value Next(const std::function<bool(const Json::Value&)>& fits) {
     for (;;) {
