@@ -65,12 +65,12 @@ int ReadScan::_PrepareReadScan() {
 
 eDIS_Result ReadScan::Read(uint64_t& time) {
   for (unsigned block = FirstBlock(); block < blocks_; ++block) {
-    const uint64_t begun = GetTimeNowInMilliSeconds(), before = time;
+    const uint64_t begun = GetTimeNowInMilliSeconds();
     bool isDamaged = false;
     while (next_ < EndOf(block) && !IsInterrupted()) {
       if (!ReadOn(std::min(atOnce_, EndOf(block) - next_), block, isDamaged)) return DIS_FAILED;
     }
-    time = before + GetTimeNowInMilliSeconds() - begun;
+    time += GetTimeNowInMilliSeconds() - begun;
     if (IsInterrupted()) return run_.IsStopped() ? DIS_STOPPED : DIS_PAUSED;
     reports_.Block(block, isDamaged ? DIS_ExecResult::DAMAGED : DIS_ExecResult::SOUND);
     Report(block, time);

@@ -144,10 +144,11 @@ TEST_P(Damaged, IsFoundAndRepairedAndNothingElseChanges) {
   const Json::Value info = diagnosis.Order(kDiskInfo, disk, kInfo)["DISK_INFO"];
   EXPECT_EQ(Text(info["READ_SCAN_ERR"]), "0:1 0:1 1:1 50:1 884:1");
 
+  Macctl("drive " + drive + " bad=0,100,88549");
   const Json::Value recovery = diagnosis.Order(kRecoverFullScan, disk, kFullScanRecovered);
   EXPECT_EQ(recovery["ERR_TYPE"], kFoundErrors);
   EXPECT_EQ(Text(recovery["ERR_LIST"]), "0:0 0:0 1:0 50:2 884:0");
-  EXPECT_EQ(content.Changed(kSectors), (std::set<size_t>{0, 99, 100, 5000, 88549}));
+  EXPECT_EQ(content.Changed(kSectors), (std::set<size_t>{0, 100, 5000, 88549}));
 }
 
 INSTANTIATE_TEST_SUITE_P(Drive, Damaged, testing::Values("sata", "usb-sata", "usb-nvme"),

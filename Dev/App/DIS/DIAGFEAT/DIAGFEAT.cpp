@@ -104,9 +104,7 @@ FeatureAnswer DIAGFEAT::Pause(const Command&) {
 FeatureAnswer DIAGFEAT::Stop(const Command&) {
   Operation* operation = operations_.Latest();
   if (operation == nullptr) return Ending(true);
-  if (operation->last.respType == DISFeatMsg::kSelfTestEnded) {
-    return Ending(manager_->ExecAbortSelfTest(*operation) == 1);
-  }
+  if (operation->IsSelfTest()) return Ending(manager_->ExecAbortSelfTest(*operation) == 1);
   operation->Stop();
   return Ending(true);
 }
