@@ -120,8 +120,8 @@ class Content {
 
 class Damaged : public testing::TestWithParam<std::string> {};
 
-// Damage at the start, at the border of two blocks and behind the last one; sector 5000 is worn
-// out.
+// Damage at the start, at the border of two blocks and behind the last one. Sector 5000 is worn
+// out, and 99 can be read again by the time of the recovery.
 TEST_P(Damaged, IsFoundAndRepairedAndNothingElseChanges) {
   constexpr unsigned kSectors = 88550;
   const std::string drive = GetParam();
@@ -195,14 +195,13 @@ TEST(Commands, ThatWriteNameTheirDrive) {
 // It takes 15 s for each read, and nobody waits for it.
 class DyingDrive : public testing::Test {
  protected:
-  static constexpr char kReads[] = "match=25";
-
   DyingDrive() {
     Macctl("drive sata sectors=88550 bad=100");
     diagnosis.Rescan();
     disk = diagnosis.IndexOf("sata");
     diagnosis.Order(kFullScan, disk);
     diagnosis.Says(kFullScanEnded);
+    constexpr char kReads[] = "match=25";
     Fault({"drive.slow", "sata", "seconds=15", kReads, "times=always"});
     control::SetClockSpeed(1);
   }
@@ -291,13 +290,14 @@ TEST(SelfTest, IsFollowedToItsEnd) {
   EXPECT_GT(after[0]["Timestamp"].asUInt64(), before[0]["Timestamp"].asUInt64());
 }
 
-// The short scan's file on the volume "Portable", or wherever the drive has one.
+// Those of short scans, on all volumes.
 std::vector<fs::path> TestFiles() {
   std::vector<fs::path> files;
   for (const mac::StatFs& volume : mac::getmntinfo()) {
     std::error_code ignored;
     for (const auto& entry : fs::directory_iterator(volume.f_mntonname, ignored)) {
-      if (entry.path().extension() == ".tmp") files.push_back(entry.path());
+      const std::string path = entry.path();
+      if (path.find("TAL.tmp") != path.npos) files.push_back(path);
     }
   }
   return files;
