@@ -1,6 +1,6 @@
 #include "Dev/App/DIS/DIAGFEAT/diag_feat.h"
+#include "Dev/App/DIS/DIAGFEAT/findings.h"
 #include "Dev/App/DIS/DIAGFEAT/log.h"
-#include "Dev/App/DIS/DIAGFEAT/records.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/export.h"
 #include "Dev/ZOR/ZORCommon/manager.h"

@@ -1,9 +1,9 @@
 // Full scans and short scans. Those for the worker's thread have begun when the one before ended.
 
 #include "Dev/App/DIS/DIAGFEAT/diag_feat.h"
+#include "Dev/App/DIS/DIAGFEAT/findings.h"
 #include "Dev/App/DIS/DIAGFEAT/history.h"
 #include "Dev/App/DIS/DIAGFEAT/log.h"
-#include "Dev/App/DIS/DIAGFEAT/records.h"
 #include "Dev/App/DIS/DIAGFEAT/volumes.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/texts.h"
