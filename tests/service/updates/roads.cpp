@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <future>
-#include <thread>
 
 #include "Dev/BL/VERMGR/version_manager.h"
 #include "Dev/CPL/manager.h"
@@ -13,7 +12,6 @@
 #include "mac/bundle.h"
 #include "outside/talpack/packages.h"
 #include "tests/service/updates/heard.h"
-#include "tests/support/device_text.h"
 #include "tests/support/installed_product.h"
 #include "tests/support/server.h"
 
@@ -183,16 +181,13 @@ TEST_F(Roads, PortableDriveTakesAllThree) {
   }
   EXPECT_EQ(Option("usb-nvme", "bridge"), "010000");
 
-  const std::string before = Id("usb-nvme", "IOUSBHostDevice");
   EXPECT_EQ(update(), "1");
-  // It leaves the bus and comes back.
-  while (Id("usb-nvme", "IOUSBHostDevice") == before || DiskOf("usb-nvme").empty())
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
   EXPECT_EQ(heard_.Stages(), stages);
   EXPECT_THAT(Reports(), ElementsAre());
   EXPECT_EQ(Option("usb-nvme", "firmware"), firmware["LATESTVER"].asString());
   EXPECT_EQ(Option("usb-nvme", "bridge"), "020304");
   EXPECT_EQ(fs::exists(product_.product / "B0ED1BB6-0C9B-467B-AA1A-D27AE44DCEBA"), false);
+  EXPECT_EQ(update(), "3") << "it has all that was offered";
 }
 
 TEST_F(Roads, InstallerOfTheApplicationIsOpened) {
