@@ -1,21 +1,29 @@
 // The whole product: the service as a program, with everything that it loads. The test is one of
-// its user interfaces, beside the desktop application or without it.
+// its user interfaces, beside the desktop application or without it, and uses one of the features.
+// It LOADS what the service does, the feature's plug-in, and the servers (server.h), which offer
+// all features but that for portable drives.
 
 #pragma once
+
+#include <optional>
 
 #include "Dev/Foun/ProductData/features.h"
 #include "tests/support/interface_port.h"
 #include "tests/support/running_service.h"
+#include "tests/support/server.h"
 
 class Product {
  public:
   enum Application { kAlone, kBesideTheApplication };
 
-  // On a machine with these drives. Returns when the first scan has ended.
-  explicit Product(Application application, const std::vector<std::string>& drives)
-      : machine_(drives) {
+  // On a machine with these drives. Returns when the first scan has ended. `feature` is the code of
+  // the one that is used.
+  explicit Product(Application application, const std::vector<std::string>& drives,
+                   const char* feature = "RIRA")
+      : feature_(product::FeatureId(feature)), machine_(drives) {
     control::SetClockSpeed(20);
     if (application == kBesideTheApplication) StartDesktopApplication();
+    if (feature_ != std::string(product::FeatureId("RIRA"))) servers_.emplace();
     service_ = StartService();
     while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
 
@@ -23,7 +31,7 @@ class Product {
     Json::Value registration;
     registration["uiMsgServerName"] = kPort;
     Ask("registerName", registration);
-    registration["featMsgCallbacks"].append(product::FeatureId("RIRA"));
+    registration["featMsgCallbacks"].append(feature_);
     Ask("registerFeatCB", registration);
     while (Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
   }
@@ -54,7 +62,7 @@ class Product {
     });
   }
 
-  // What the portable-drive feature says with this RESP_TYPE, as an answer or of itself.
+  // What the feature says with this RESP_TYPE, as an answer or of itself.
   Json::Value Says(int type) {
     Json::Value said;
     Next([&](const Json::Value& message) {
@@ -64,12 +72,16 @@ class Product {
     });
     return said;
   }
-  Json::Value Tell(Json::Value command, int type) {
-    command["CMD_TYPE"] = type;
+  void Order(const Json::Value& command) {
     Json::Value params;
-    params["GUID"] = product::FeatureId("RIRA");
+    params["GUID"] = feature_;
     params["msg"] = JsonText(command);
     Send("featCMD", params);
+  }
+  // For features that answer a command under its own number.
+  Json::Value Tell(Json::Value command, int type) {
+    command["CMD_TYPE"] = type;
+    Order(command);
     return Says(type);
   }
 
@@ -97,7 +109,9 @@ class Product {
 
   static constexpr char kPort[] = "TalCLI-1";
 
+  const char* const feature_;
   control::TestMachine machine_;
+  std::optional<Servers> servers_;
   InterfacePort port_{kPort};
   mac::NSTask service_;
 };
