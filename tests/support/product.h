@@ -6,6 +6,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 
 #include "Dev/Foun/ProductData/features.h"
 #include "tests/support/interface_port.h"
@@ -62,16 +63,17 @@ class Product {
     });
   }
 
-  // What the feature says with this RESP_TYPE, as an answer or of itself.
-  Json::Value Says(int type) {
+  // What the feature says with one of these RESP_TYPEs, as an answer or of itself.
+  Json::Value Says(const std::set<int>& types) {
     Json::Value said;
     Next([&](const Json::Value& message) {
       if (message["cmd"] != "featCMD_Result") return false;
       said = ParseJson(message["param"]["msg"].asString()).value_or("no JSON");
-      return said["RESP_TYPE"] == type;
+      return types.count(said["RESP_TYPE"].asInt()) != 0;
     });
     return said;
   }
+  Json::Value Says(int type) { return Says(std::set<int>{type}); }
   void Order(const Json::Value& command) {
     Json::Value params;
     params["GUID"] = feature_;

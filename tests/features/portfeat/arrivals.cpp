@@ -228,7 +228,7 @@ TEST(PortableDrive, ThatIsRelinkedIsNobodysNews) {
     paths.push_back(TextOf(drive));
     logic->SetBlockRelinkEvent(static_cast<IPSSD::eRelinkEvent>(reason));
     auto relink = std::async([&] { return logic->Relink(static_cast<uint8_t>(number)); });
-    while (TextOf(drive) == paths.back()) std::this_thread::yield();
+    while (paths.back().find(Id(drive, kUsbDriver)) != std::string::npos) std::this_thread::yield();
     feature.Tell(12, paths.back());  // maybe before it is back
     EXPECT_EQ(relink.get(), 1);
     EXPECT_EQ(logic->GetBlockedRelinkEvent(), IPSSD::eRelinkEvent_None);

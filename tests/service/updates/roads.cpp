@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <future>
+#include <thread>
 
 #include "Dev/BL/VERMGR/version_manager.h"
 #include "Dev/CPL/manager.h"
@@ -109,6 +111,38 @@ TEST_F(Roads, InternalDrivesTakeTheirFirmware) {
   control::Reboot();
   EXPECT_EQ(Option("system", "firmware"), first["LATESTVER"].asString());
   EXPECT_EQ(Option("sata", "firmware"), second["LATESTVER"].asString());
+}
+
+// Beside refreshes, while drives come and go.
+TEST_F(Roads, AnUpdateReachesTheDriveThatItWasAskedFor) {
+  const Json::Value offer = Offer("FWUP", "sata");
+  Start();
+  static std::atomic<int> ended = 0;
+  manager_->RegNotiBlkCompCbFunc([](unsigned) { ++ended; });
+  int refreshes = 0;
+  const auto refresh = [&] {
+    manager_->Refresh();
+    ++refreshes;
+  };
+  const auto update = [&, sata = IndexOf("sata")] {
+    manager_->UpdateFirmware({sata});
+    return heard_.Result();
+  };
+  const std::string old = Option("system", "firmware");
+
+  Macctl("detach sata");
+  refresh();
+  EXPECT_NE(update(), "1");
+  Macctl("attach sata");
+  refresh();
+  while (ended < refreshes) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  Macctl("detach usb-nvme");
+  refresh();
+  EXPECT_EQ(update(), "1");
+  while (ended < refreshes) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  control::Reboot();
+  EXPECT_EQ(Option("sata", "firmware"), offer["LATESTVER"].asString());
+  EXPECT_EQ(Option("system", "firmware"), old);
 }
 
 TEST_F(Roads, InternalDriveKeepsItsFirmware) {
