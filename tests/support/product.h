@@ -6,7 +6,6 @@
 #pragma once
 
 #include <optional>
-#include <set>
 
 #include "Dev/Foun/ProductData/features.h"
 #include "tests/support/interface_port.h"
@@ -25,16 +24,7 @@ class Product {
     control::SetClockSpeed(20);
     if (application == kBesideTheApplication) StartDesktopApplication();
     if (feature_ != std::string(product::FeatureId("RIRA"))) servers_.emplace();
-    service_ = StartService();
-    while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
-
-    control::AddProcess(mac::NSUserName(), ProductFile("Tools/TalCLI/bin/TalCLI"));
-    Json::Value registration;
-    registration["uiMsgServerName"] = kPort;
-    Ask("registerName", registration);
-    registration["featMsgCallbacks"].append(feature_);
-    Ask("registerFeatCB", registration);
-    while (Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
+    Start();
   }
   ~Product() { service_.endGroup(); }
 
@@ -63,17 +53,23 @@ class Product {
     });
   }
 
-  // What the feature says with one of these RESP_TYPEs, as an answer or of itself.
-  Json::Value Says(const std::set<int>& types) {
+  // What the feature says next, as an answer or of itself.
+  Json::Value Says() {
+    const Json::Value result =
+        Next([](const Json::Value& message) { return message["cmd"] == "featCMD_Result"; });
+    return ParseJson(result["param"]["msg"].asString()).value_or("no JSON");
+  }
+  // The next with this RESP_TYPE. Those before it are dropped.
+  Json::Value Says(int type) {
     Json::Value said;
-    Next([&](const Json::Value& message) {
-      if (message["cmd"] != "featCMD_Result") return false;
-      said = ParseJson(message["param"]["msg"].asString()).value_or("no JSON");
-      return types.count(said["RESP_TYPE"].asInt()) != 0;
-    });
+    do said = Says();
+    while (said.isObject() && said["RESP_TYPE"] != type);
     return said;
   }
-  Json::Value Says(int type) { return Says(std::set<int>{type}); }
+  // The next message with this "cmd".
+  Json::Value Hears(const std::string& command) {
+    return Next([&](const Json::Value& message) { return message["cmd"] == command; });
+  }
   void Order(const Json::Value& command) {
     Json::Value params;
     params["GUID"] = feature_;
@@ -96,7 +92,25 @@ class Product {
     return service_.waitUntilExit(10min) && service_.terminationStatus() == 0;
   }
 
+  void Restart() {
+    EXPECT_TRUE(Ends());
+    Start();
+  }
+
  private:
+  void Start() {
+    service_ = StartService();
+    while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+
+    control::AddProcess(mac::NSUserName(), ProductFile("Tools/TalCLI/bin/TalCLI"));
+    Json::Value registration;
+    registration["uiMsgServerName"] = kPort;
+    Ask("registerName", registration);
+    registration["featMsgCallbacks"].append(feature_);
+    Ask("registerFeatCB", registration);
+    while (Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
+  }
+
   // The first message that fits. Those before it are dropped.
   Json::Value Next(const std::function<bool(const Json::Value&)>& fits) {
     for (;;) {
