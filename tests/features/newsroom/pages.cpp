@@ -66,6 +66,7 @@ TEST_F(Newsroom, GroupsItsMainPageByType) {
   EXPECT_THAT(Groups(page), testing::ElementsAre("A: 3 "));
   EXPECT_FALSE(page["NEWSROOM_BOARD_INFO"].isMember("NEWSROOM_BOARD_SHORTCUT_INFO_LIST"));
   EXPECT_EQ(page["NEWSROOM_BOARD_INFO"]["NR_TOTALPAGES"], 2);
+  EXPECT_THAT(Groups(Ask(R"({"NR_CMD_TYPE":2,"NR_CONTENTSTYPE":"A"})")), testing::IsEmpty());
 }
 
 TEST_F(Newsroom, TellsNewNoticesFromThoseThatTheUserHasSeen) {
@@ -100,5 +101,13 @@ TEST_F(Newsroom, SaysWhenThereIsNoPage) {
     EXPECT_EQ(Ask("{\"NR_CMD_TYPE\":" + number + ",\"NR_PAGESIZE\":5}"), failed) << each.fault;
     EXPECT_EQ(Macctl("show faults").size(), 0) << each.fault << " didn't happen";
   }
-  EXPECT_EQ(Ask(R"({"NR_CMD_TYPE":4})"), *ParseJson(R"({"ERR_TYPE":0,"RESP_TYPE":5})"));
+}
+
+TEST_F(Newsroom, RefusesWhatItCannotDo) {
+  const Json::Value refused = *ParseJson(R"({"ERR_TYPE":0,"RESP_TYPE":5})");
+  EXPECT_EQ(Ask(R"({"NR_CMD_TYPE":4})"), refused);
+  EXPECT_EQ(modules->UnloadModule(21), 1);
+  fs::remove(folder / "libNEWSLOGIC.dylib");
+  EXPECT_EQ(modules->LoadModule(21, "NEWSFEAT"), 1);
+  EXPECT_EQ(Ask(R"({"NR_CMD_TYPE":1})"), refused);
 }
