@@ -1,9 +1,9 @@
 #!/bin/bash
 # Writes the installation settings (Dev/Foun/installation.h): write-settings.sh KEYS TABLES FILE
 #
-# No key stands here. The drives' two keys are those in KEYS/drives.key, which the modelled drives
-# read, too. All others follow from KEYS/installation.secret, so that a build keeps its keys. TABLES
-# is the source of the byte scrambler's tables.
+# One key stands here, that of the backup's records. The drives' two are those in KEYS/drives.key,
+# which the modelled drives read, too. All others follow from KEYS/installation.secret, so that a
+# build keeps its keys. TABLES is the source of the byte scrambler's tables.
 set -euo pipefail
 umask 077
 keys=$1 tables=$2 file=$3
@@ -57,6 +57,9 @@ digests() {
   digests PolicyOverrides https://policy-trial.orvenda.example/channel/policy
   digests ReportOverrides https://report-trial.orvenda.example/user_report \
     https://report-stage.orvenda.example/user_report
+
+  # Databases that former versions have written on users' drives carry this one, so it stays.
+  printf '  "BackupRecordKey": "%s",\n' 'Oefrczhe_#!)~&2u7l03x4l2s9u14m8v'
 
   # The vendor mode of SATA drives: the features of the three enable steps and of the disable step,
   # and the end of the sector that the third step carries.

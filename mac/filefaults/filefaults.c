@@ -163,10 +163,17 @@ FILE_CALL(kWrite, ssize_t, pwrite64, (int file, const void* from, size_t size, o
           (file, from, size, at))
 FILE_CALL(kWrite, ssize_t, sendfile, (int file, int from, off_t* at, size_t size),
           (file, from, at, size))
+CALL(kWrite, FileIsBelow(file), -1, ssize_t, copy_file_range,
+     (int from, off64_t* fromAt, int file, off64_t* at, size_t size, unsigned flags),
+     (from, fromAt, file, at, size, flags))
 FILE_CALL(kWrite, int, ftruncate, (int file, off_t size), (file, size))
 FILE_CALL(kWrite, int, ftruncate64, (int file, off64_t size), (file, size))
 FILE_CALL(kWrite, int, fsync, (int file), (file))
 FILE_CALL(kWrite, int, fdatasync, (int file), (file))
+FILE_CALL(kWrite, int, futimens, (int file, const struct timespec times[2]), (file, times))
+CALL(kWrite, PathIsBelow(folder, path), -1, int, utimensat,
+     (int folder, const char* path, const struct timespec times[2], int flags),
+     (folder, path, times, flags))
 PATH_CALL(kWrite, truncate, (const char* path, off_t size), (path, size))
 CALL(kWrite, FileIsBelow(fileno(stream)), 0, size_t, fwrite,
      (const void* from, size_t size, size_t count, FILE* stream), (from, size, count, stream))
@@ -179,11 +186,16 @@ CALL(kRemove, PathIsBelow(folder, path), -1, int, unlinkat,
      (int folder, const char* path, int flags), (folder, path, flags))
 
 PATH_CALL(kMkdir, mkdir, (const char* path, mode_t mode), (path, mode))
+CALL(kMkdir, PathIsBelow(folder, path), -1, int, mkdirat,
+     (int folder, const char* path, mode_t mode), (folder, path, mode))
 PATH_CALL(kMkdir, symlink, (const char* to, const char* path), (to, path))
 PATH_CALL(kMkdir, link, (const char* from, const char* path), (from, path))
 
 CALL(kRename, PathIsBelow(AT_FDCWD, from) || PathIsBelow(AT_FDCWD, to), -1, int, rename,
      (const char* from, const char* to), (from, to))
+CALL(kRename, PathIsBelow(fromFolder, from) || PathIsBelow(toFolder, to), -1, int, renameat2,
+     (int fromFolder, const char* from, int toFolder, const char* to, unsigned flags),
+     (fromFolder, from, toFolder, to, flags))
 
 // A file is closed even when that fails.
 #define CLOSES(name, parameter, argument, file)          \

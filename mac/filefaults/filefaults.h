@@ -8,7 +8,7 @@
 // |--------|-------------------------------------------------------------------------------|
 // | open   | of files and folders                                                          |
 // | read   |                                                                               |
-// | write  | also what changes a file's length, and what makes sure that it is on the disk |
+// | write  | also what changes a file's length or times, and what makes it reach the disk    |
 // | close  | closes all the same                                                           |
 // | rename | from there or to there                                                        |
 // | remove |                                                                               |

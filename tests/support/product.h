@@ -24,16 +24,7 @@ class Product {
     control::SetClockSpeed(20);
     if (application == kBesideTheApplication) StartDesktopApplication();
     if (feature_ != std::string(product::FeatureId("RIRA"))) servers_.emplace();
-    service_ = StartService();
-    while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
-
-    control::AddProcess(mac::NSUserName(), ProductFile("Tools/TalCLI/bin/TalCLI"));
-    Json::Value registration;
-    registration["uiMsgServerName"] = kPort;
-    Ask("registerName", registration);
-    registration["featMsgCallbacks"].append(feature_);
-    Ask("registerFeatCB", registration);
-    while (Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
+    Start();
   }
   ~Product() { service_.endGroup(); }
 
@@ -62,16 +53,22 @@ class Product {
     });
   }
 
-  // What the feature says with this RESP_TYPE, as an answer or of itself.
-  static constexpr int kAnything = -1;
-  Json::Value Says(int type = kAnything) {
+  // What the feature says next, as an answer or of itself.
+  Json::Value Says() {
+    const Json::Value result =
+        Next([](const Json::Value& message) { return message["cmd"] == "featCMD_Result"; });
+    return ParseJson(result["param"]["msg"].asString()).value_or("no JSON");
+  }
+  // The next with this RESP_TYPE. Those before it are dropped.
+  Json::Value Says(int type) {
     Json::Value said;
-    Next([&](const Json::Value& message) {
-      if (message["cmd"] != "featCMD_Result") return false;
-      said = ParseJson(message["param"]["msg"].asString()).value_or("no JSON");
-      return type == kAnything || said["RESP_TYPE"] == type;
-    });
+    do said = Says();
+    while (said.isObject() && said["RESP_TYPE"] != type);
     return said;
+  }
+  // The next message with this "cmd".
+  Json::Value Hears(const std::string& command) {
+    return Next([&](const Json::Value& message) { return message["cmd"] == command; });
   }
   void Order(const Json::Value& command) {
     Json::Value params;
@@ -95,7 +92,25 @@ class Product {
     return service_.waitUntilExit(10min) && service_.terminationStatus() == 0;
   }
 
+  void Restart() {
+    EXPECT_TRUE(Ends());
+    Start();
+  }
+
  private:
+  void Start() {
+    service_ = StartService();
+    while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+
+    control::AddProcess(mac::NSUserName(), ProductFile("Tools/TalCLI/bin/TalCLI"));
+    Json::Value registration;
+    registration["uiMsgServerName"] = kPort;
+    Ask("registerName", registration);
+    registration["featMsgCallbacks"].append(feature_);
+    Ask("registerFeatCB", registration);
+    while (Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
+  }
+
   // The first message that fits. Those before it are dropped.
   Json::Value Next(const std::function<bool(const Json::Value&)>& fits) {
     for (;;) {

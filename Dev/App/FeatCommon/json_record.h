@@ -11,11 +11,13 @@
 //     });
 //   }
 //   std::string NRFeatMsg::ToStr() const {
-//     return MessageText(L"NRC", [this](Json::Value& json) { json = ToJson(*this); });
+//     return MessageText(L"NRC", [this](Json::Value& json) { AddMembers(json, *this); });
 //   }
 //
 // Members may be truth values, numbers, enumerators, texts (wide ones travel as UTF-8), records
-// with a table of their own, and vectors of all these.
+// with a table of their own, and vectors of all these. An empty vector travels as null, unless its
+// key says []: JsonKey{"LIST", &Record::list, Json::arrayValue}. A record that has a MakeJson or
+// SetJson is written or read by that.
 
 #pragma once
 
@@ -37,9 +39,10 @@ template <class Record, class Value>
 struct JsonKey {
   const char* name;
   Value Record::*member;
+  Json::ValueType whenEmpty = Json::nullValue;
 };
 template <class Record, class Value>
-JsonKey(const char*, Value Record::*) -> JsonKey<Record, Value>;
+JsonKey(const char*, Value Record::*, Json::ValueType = Json::nullValue) -> JsonKey<Record, Value>;
 
 // A record that extends another one puts both tables together with std::tuple_cat.
 template <class... Keys>
@@ -51,6 +54,20 @@ template <class Value>
 inline constexpr bool kIsVector = false;
 template <class Element>
 inline constexpr bool kIsVector<std::vector<Element>> = true;
+
+template <class Value, class = void>
+inline constexpr bool kHasMakeJson = false;
+template <class Value>
+inline constexpr bool kHasMakeJson<Value, std::void_t<decltype(&Value::MakeJson)>> = true;
+template <class Value, class = void>
+inline constexpr bool kHasSetJson = false;
+template <class Value>
+inline constexpr bool kHasSetJson<Value, std::void_t<decltype(&Value::SetJson)>> = true;
+
+template <class Record>
+Json::Value MembersToJson(const Record& record);
+template <class Record>
+void ReadMembers(const Json::Value& json, Record& record);
 
 // An empty vector is null.
 template <class Value>
@@ -67,14 +84,33 @@ Json::Value ToJson(const Value& value) {
     Json::Value list;
     for (const auto& element : value) list.append(ToJson(element));
     return list;
+  } else if constexpr (kHasMakeJson<Value>) {
+    return value.MakeJson();
   } else if constexpr (std::is_class_v<Value> && !std::is_same_v<Value, std::string>) {
-    Json::Value members;
-    std::apply([&](auto... key) { ((members[key.name] = ToJson(value.*key.member)), ...); },
-               Value::kKeys);
-    return members;
+    return MembersToJson(value);
   } else {
     return value;
   }
+}
+
+template <class Value>
+Json::Value ToJson(const Value& value, Json::ValueType whenEmpty) {
+  Json::Value json = ToJson(value);
+  return json.isNull() ? whenEmpty : json;
+}
+
+// Adds a record's members, by its table, to those that `json` has.
+template <class Record>
+void AddMembers(Json::Value& json, const Record& record) {
+  std::apply(
+      [&](auto... key) { ((json[key.name] = ToJson(record.*key.member, key.whenEmpty)), ...); },
+      Record::kKeys);
+}
+template <class Record>
+Json::Value MembersToJson(const Record& record) {
+  Json::Value members;
+  AddMembers(members, record);
+  return members;
 }
 
 // What is missing becomes false, 0 or empty; a number is cut to the member's size. Throws
@@ -100,10 +136,17 @@ void ReadJson(const Json::Value& json, Value& value) {
   } else if constexpr (kIsVector<Value>) {
     value.clear();
     for (const Json::Value& element : json) ReadJson(element, value.emplace_back());
+  } else if constexpr (kHasSetJson<Value>) {
+    value.SetJson(json);
   } else {
-    std::apply([&](auto... key) { (ReadJson(json[key.name], value.*key.member), ...); },
-               Value::kKeys);
+    ReadMembers(json, value);
   }
+}
+
+template <class Record>
+void ReadMembers(const Json::Value& json, Record& record) {
+  std::apply([&](auto... key) { (ReadJson(json[key.name], record.*key.member), ...); },
+             Record::kKeys);
 }
 
 // Runs one operation of a message. What JSON throws for an unfitting value is logged, and false.

@@ -2,14 +2,14 @@
 
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/json.h"
+#include "Dev/Foun/json_utility.h"
 
 namespace {
 
 Json::Value ToJson(const SystemNoticeInfo& notice) {
   Json::Value json;
   json["COMMON"] = notice.common;
-  Json::Value& feedback = json["FEEDBACK"];
-  for (const uint8_t byte : notice.feedback) feedback.append(static_cast<Json::UInt>(byte));
+  json["FEEDBACK"] = JsonUtility::MakeJsonFromByteVector(notice.feedback);
   json["ITEM"] = tp_strutils::WideToUTF8(notice.item);
   json["LEVEL"] = notice.level;
   json["MODEL"] = notice.model;

@@ -11,6 +11,7 @@
 #include <functional>
 
 #include "Dev/Foun/whole_file.h"
+#include "mac/files.h"
 #include "mac/process.h"
 #include "tests/support/file_faults.h"
 
@@ -23,6 +24,14 @@ std::string Written(const fs::path& file) {
   std::string line;
   std::getline(in, line);
   return line;
+}
+
+bool Copied(const fs::path& from, const fs::path& to) {
+  const int in = open(from.c_str(), O_RDONLY), out = open(to.c_str(), O_WRONLY | O_CREAT, 0600);
+  const int result = mac::fcopyfile(in, out, [](size_t) { return true; });
+  close(in);
+  close(out);
+  return result == 0;
 }
 
 class FileFaults : public testing::Test {
@@ -64,6 +73,8 @@ TEST_F(FileFaults, EveryKindFails) {
       {"mkdir", [&] { return fs::create_directory(other, error); }},
       {"mkdir", [&] { return fs::create_symlink("old", other, error), !error; }},
       {"write", [&] { return ReplaceFile(old, "new"); }},
+      {"write", [&] { return Copied(old, other); }},
+      {"rename", [&] { return mac::renamex_np(old, other, mac::RENAME_EXCL) == 0; }},
   };
   for (size_t i = 0; i < std::size(cases); ++i) {
     SCOPED_TRACE("case " + std::to_string(i) + ", " + cases[i].kind);

@@ -70,7 +70,7 @@ std::shared_ptr<Operation> DIAGFEAT::NewOperation(const Command& command,
   return nullptr;
 }
 
-std::string DIAGFEAT::Start(std::shared_ptr<Operation> operation, Work work) {
+FeatureAnswer DIAGFEAT::Start(std::shared_ptr<Operation> operation, Work work) {
   DISFeatMsg answer(DISFeatMsg::kStarted);
   answer.diskIndex = operation->disk;
   operations_.Start(std::move(operation), [this, work](Operation& begun) { (this->*work)(begun); });

@@ -47,7 +47,7 @@ class DIAGFEAT : public Feature<DIAGFEAT, DISPresMsg> {
   std::shared_ptr<Operation> NewOperation(const DISPresMsg& command, DISFeatMsg::eResponse response,
                                           DISFeatMsg::eScan scan) const;
   using Work = void (DIAGFEAT::*)(Operation&);
-  std::string Start(std::shared_ptr<Operation> operation, Work work);  // the answer
+  FeatureAnswer Start(std::shared_ptr<Operation> operation, Work work);
   // For commands that write: whether they name a drive that is there.
   bool NamesDrive(const DISPresMsg& command) const;
 

@@ -22,7 +22,7 @@ FeatureAnswer DIAGFEAT::StartFullScan(const DISPresMsg& command) {
          L"Full scan " << (fromStart ? L"start" : L"resume") << L" requested [DISK "
                        << command.diskIndex << L"]");
   const auto scan = NewOperation(command, DISFeatMsg::kFullScanEnded, DISFeatMsg::kFullScan);
-  if (!scan) return FeatureAnswer::Refused();
+  if (!scan) return FeatureAnswer::kRefused;
   scan->canPause = true;
   scan->fromStart = fromStart;
   return Start(scan, &DIAGFEAT::_ReadScanThread);
@@ -46,7 +46,7 @@ void DIAGFEAT::_ReadScanThread(Operation& scan) {
 FeatureAnswer DIAGFEAT::StartShortScan(const DISPresMsg& command) {
   TP_LOG(kModule, Info, L"Short scan requested [DISK " << command.diskIndex << L"]");
   const auto scan = NewOperation(command, DISFeatMsg::kShortScanEnded, DISFeatMsg::kShortScan);
-  if (!scan || !NamesDrive(command)) return FeatureAnswer::Refused();
+  if (!scan || !NamesDrive(command)) return FeatureAnswer::kRefused;
   const auto cannotStart = [&](DISFeatMsg::eError why) {
     scan->last.errType = why;
     return scan->last.ToStr();
@@ -109,9 +109,9 @@ FeatureAnswer DIAGFEAT::StartRecovery(const DISPresMsg& command) {
   const auto recovery =
       isFull ? NewOperation(command, DISFeatMsg::kFullScanRecovered, DISFeatMsg::kFullScan)
              : NewOperation(command, DISFeatMsg::kShortScanRecovered, DISFeatMsg::kShortScan);
-  if (!recovery || !NamesDrive(command)) return FeatureAnswer::Refused();
+  if (!recovery || !NamesDrive(command)) return FeatureAnswer::kRefused;
   Start(recovery, isFull ? &DIAGFEAT::_RecoverReadScanErr : &DIAGFEAT::_RecoverIntegrityCheckErr);
-  return FeatureAnswer::NoneNow();
+  return FeatureAnswer::kNoneNow;
 }
 
 namespace {

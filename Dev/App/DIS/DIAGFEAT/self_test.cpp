@@ -12,7 +12,8 @@ FeatureAnswer DIAGFEAT::StartSelfTest(const DISPresMsg& command) {
   const auto test =
       NewOperation(command, DISFeatMsg::kSelfTestEnded,
                    isShort ? DISFeatMsg::kShortSelfTest : DISFeatMsg::kExtendedSelfTest);
-  return test ? Start(test, &DIAGFEAT::_SelfTestThread) : FeatureAnswer::Refused();
+  if (!test) return FeatureAnswer::kRefused;
+  return Start(test, &DIAGFEAT::_SelfTestThread);
 }
 
 void DIAGFEAT::_SelfTestThread(Operation& test) {

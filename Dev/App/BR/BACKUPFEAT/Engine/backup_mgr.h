@@ -1,0 +1,80 @@
+// The runs of the backup feature: backups, automatic backups and restores.
+//
+// A command starts a run and is answered at once. Runs follow each other on a thread of their own,
+// in the order in which they were started, and each gives its final answer. A run owns what it
+// works on: no command changes it, and it finds its files itself when its turn has come.
+
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "Dev/App/BR/BACKUPFEAT/Engine/restore_list.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/run_progress.h"
+#include "Dev/App/BR/BRC/br_feat_msg.h"
+#include "Dev/Foun/job_queue.h"
+
+struct BackupOrder {
+  BRFeatMsg::eVOZ2PResp_Type respType;       // of the final answer; BR_RESP_AUTO_BACKUP: automatic
+  unsigned diskIndex;                        // the drive that takes the backups,
+  std::string serialNumber;                  // and its key in preferences and schedule
+  std::vector<BRCommon::BACKUP_PREF> prefs;  // for each target volume; the user's own has one
+};
+
+struct RestoreOrder {
+  unsigned diskIndex;         // the drive that holds the backups
+  unsigned restoreDiskIndex;  // the one to which they go back
+  std::vector<BRCommon::RESTORE_INFO> folders;
+  FileChangesBySource chosenFiles;  // only these replace existing ones
+};
+
+// What runs ask of the feature. Called from their threads, `Push` from several at once; valid for
+// the life of the manager.
+class IRunFeature {
+ public:
+  virtual ~IRunFeature() = default;
+  virtual const ICPLManager& Platform() = 0;
+
+  // Sends an answer to the user interfaces.
+  virtual void Push(const BRFeatMsg& answer, bool visible) = 0;
+
+  // Describes a drive. False: it is gone.
+  virtual bool SetBasicDeviceInfo(unsigned diskIndex, BRFeatMsg::BASIC_DEVICE_INFO& drive) = 0;
+
+  // A backup has succeeded: schedules the next one, or none with frequency 0, and notes in
+  // "BKPInfo" that the drive isn't due.
+  virtual void ScheduleNextBackup(const std::string& serialNumber,
+                                  const DeviceBackupInfo& backup) = 0;
+  virtual void EndSchedule(const std::string& serialNumber) = 0;  // BKPInfo stays as it is
+
+  // Makes the list that command 10 would answer with now. False: ERR_TYPE 2.
+  virtual bool MakeRestoreList(unsigned diskIndex, unsigned restoreDiskIndex, RestoreMgr& restore,
+                               std::vector<BRCommon::RESTORE_INFO>& folders) = 0;
+};
+
+class BackupMgr {
+ public:
+  explicit BackupMgr(IRunFeature& feature) : feature_(feature) {}
+  ~BackupMgr();  // waits until all runs have ended; they are not stopped
+
+  // Both return at once.
+  void Start(BackupOrder order);
+  void Start(RestoreOrder order);
+
+  // Ends the run that works and all that wait. Returns at once; any thread may call.
+  void Stop();
+
+ private:
+  using StopFlag = std::atomic<bool>;
+
+  void Queue(std::function<void(StopFlag&)> run);
+
+  IRunFeature& feature_;
+  std::mutex mutex_;
+  std::vector<std::weak_ptr<StopFlag>> stopFlags_;  // of the runs that haven't ended
+  JobQueue runs_{L"BACKUPFEAT"};
+};

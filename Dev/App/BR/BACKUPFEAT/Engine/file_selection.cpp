@@ -1,0 +1,61 @@
+#include "Dev/App/BR/BACKUPFEAT/Engine/file_selection.h"
+
+#include <algorithm>
+
+#include "Dev/Foun/texts.h"
+
+namespace fs = ghc::filesystem;
+
+using File = FolderChanges::File;
+
+namespace {
+
+template <class IsOut>
+void TakeOut(std::vector<File>& files, IsOut isOut) {
+  files.erase(std::remove_if(files.begin(), files.end(), isOut), files.end());
+}
+
+}  // namespace
+
+bool FileSelection::Has(eMIME_TYPE type) const {
+  return std::find(types_.begin(), types_.end(), type) != types_.end();
+}
+
+void FileSelection::Apply(FolderChanges& changes, const std::string& volumeGuid) {
+  if (!TakesAll()) {
+    changes.isEmpty = false;
+    TakeOut(changes.files, [&](const File& file) {
+      return !Has(mimeTypes_.GetMimeType(tp_strutils::UTF8ToWide(file.name)));
+    });
+  }
+  LeaveOutRecorded(changes, volumeGuid);
+}
+
+// A file system may store a name in another form than the one that it was given. Then the copy
+// isn't listed under it, and the file seems to be new; but it is found, and has its record.
+void FileSelection::LeaveOutRecorded(FolderChanges& changes, const std::string& volumeGuid) {
+  std::error_code missing;
+  if (changes.files.empty() || !fs::exists(changes.counterpart, missing)) return;
+
+  const auto recordOf = [&](const File& file) {
+    FileChange record;
+    record.filePath = changes.folder / file.name;
+    record.volumeGuid = volumeGuid;
+    return record;
+  };
+  const auto hasCopy = [&](const File& file) {
+    return file.isNew && fs::file_size(changes.counterpart / file.name, missing) == file.size;
+  };
+  std::vector<FileChange> copied;
+  for (const File& file : changes.files) {
+    if (hasCopy(file)) copied.push_back(recordOf(file));
+  }
+  if (copied.empty()) return;
+
+  const BRDBMgr::Records known = records_.GetMatchingRecords(copied);
+  TakeOut(changes.files, [&](const File& file) {
+    const auto record = known.find(records_.KeyOf(recordOf(file)));
+    return record != known.end() && record->second.size == file.size &&
+           record->second.modifiedTime >= file.modifiedTime && hasCopy(file);
+  });
+}

@@ -1,0 +1,72 @@
+// Which files of a folder its counterpart lacks or has in another form. Backups compare a folder
+// with its copy, restores the copy with the folder.
+//
+// Passed over are hidden entries, names that begin with a dot, and links to folders.
+
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "Dev/App/BR/BACKUPFEAT/Engine/thread_pool.h"
+#include "Dev/App/BR/BRC/file_change.h"
+#include "Dev/CPL/disk.h"
+
+// The entries of one folder, by their names. A link to a file counts as that file.
+struct FolderContainer {
+  // False: it isn't there, or can't be read.
+  bool Scan(ICPLDisk& disk, const ghc::filesystem::path& folder);
+
+  std::unordered_map<std::string, FileInfo> files;
+  std::vector<std::string> subfolders;
+  std::vector<std::string> leftBehind;  // unfinished copies of a run that was killed
+};
+
+// One folder with something to copy.
+struct FolderChanges {
+  struct File {
+    std::string name;
+    uint64_t size;
+    FileTime modifiedTime;
+    bool isNew;  // else the counterpart has another one of this name
+  };
+
+  ghc::filesystem::path folder, counterpart;
+  std::vector<File> files;
+  std::vector<File> unchanged;  // only when asked for
+  bool isEmpty = false;         // an empty folder that the counterpart lacks
+};
+
+class FolderComparison {
+ public:
+  // Receives the folders one after another, in any order. False ends the search.
+  using Visitor = std::function<bool(FolderChanges&&)>;
+
+  // `stop` ends a search, too.
+  FolderComparison(const ICPLManager& platform, const std::atomic<bool>& stop);
+
+  // This folder is not entered either, by whatever path one comes there.
+  void Exclude(const ghc::filesystem::path& folder) { excluded_.push_back(folder); }
+  void CollectUnchanged() { collectsUnchanged_ = true; }
+  // For runs alone: what a killed one has left on either side goes.
+  void RemoveLeftBehind() { removesLeftBehind_ = true; }
+
+  // Returns when both trees have been compared. False: the search was ended.
+  bool CompareFolder(const ghc::filesystem::path& folder, const ghc::filesystem::path& counterpart,
+                     const Visitor& visitor);
+
+ private:
+  struct Search;
+  void Compare(Search& search, const ghc::filesystem::path& folder,
+               const ghc::filesystem::path& counterpart, bool hasCounterpart);
+  FolderContainer Entries(const ghc::filesystem::path& folder, bool& isThere);
+  bool IsExcluded(const ghc::filesystem::path& folder) const;
+
+  const Owned<ICPLDisk> disk_;
+  const std::atomic<bool>& stop_;
+  std::vector<ghc::filesystem::path> excluded_;
+  bool collectsUnchanged_ = false, removesLeftBehind_ = false;
+};

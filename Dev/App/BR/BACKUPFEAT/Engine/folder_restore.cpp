@@ -1,0 +1,94 @@
+#include "Dev/App/BR/BACKUPFEAT/Engine/folder_restore.h"
+
+#include <algorithm>
+#include <set>
+
+#include "Dev/App/BR/BACKUPFEAT/Engine/thread_pool.h"
+#include "mac/disks.h"
+
+namespace fs = ghc::filesystem;
+
+using Entry = BRCommon::RESTORE_INFO;
+
+namespace {
+
+using Items = std::vector<std::pair<fs::path, const RestoreMgr::Item*>>;
+
+constexpr size_t kFilesAtOnce = 64;
+
+// A message may come without the UUIDs.
+bool IsSame(const PATH_INFO& named, const PATH_INFO& offered) {
+  return named.path == offered.path && (named.volGuid.empty() || named.volGuid == offered.volGuid);
+}
+
+bool IsOffered(const Entry& folder, const std::vector<Entry>& offered) {
+  return std::any_of(offered.begin(), offered.end(), [&](const Entry& entry) {
+    return entry.restoreVolumeStatus == RESTORE_POSSIBLE &&
+           IsSame(folder.srcPathInfo, entry.srcPathInfo) &&
+           IsSame(folder.targetPathInfo, entry.targetPathInfo);
+  });
+}
+
+std::set<std::string> CopiesOf(const FileChangesBySource& chosenFiles) {
+  std::set<std::string> copies;
+  for (const auto& [source, files] : chosenFiles) {
+    for (const FileChange& file : files) {
+      if (!file.isSkip) copies.insert(file.filePath);
+    }
+  }
+  return copies;
+}
+
+}  // namespace
+
+BRFeatMsg::Error RestoreFolders(const ICPLManager& platform, RunProgress& progress,
+                                const std::vector<Entry>& folders,
+                                const FileChangesBySource& chosenFiles,
+                                const std::vector<Entry>& offered, const RestoreMgr& restore) {
+  std::set<std::string> sources;
+  for (const Entry& folder : folders) {
+    if (IsOffered(folder, offered)) sources.insert(folder.srcPathInfo.path);
+  }
+  const bool allOffered = std::all_of(folders.begin(), folders.end(), [&](const Entry& folder) {
+    return sources.count(folder.srcPathInfo.path) != 0;
+  });
+
+  const std::set<std::string> chosen = CopiesOf(chosenFiles);
+  std::map<std::shared_ptr<const Entry>, Items> itemsOf;
+  for (const auto& [destination, item] : restore.items()) {
+    if (!sources.count(item.entry->srcPathInfo.path)) continue;
+    if (!item.isNew && !chosen.count(item.copy)) continue;
+    itemsOf[item.entry].emplace_back(destination, &item);
+    if (!item.isFolder) progress.Expect(1, item.size);
+  }
+
+  const Owned<ICPLDisk> disk = DiskObject(platform);
+  std::set<std::string> mountPoints;
+  for (const auto& [entry, items] : itemsOf) {
+    const PATH_INFO &source = entry->srcPathInfo, &target = entry->targetPathInfo;
+    FileCopy copy(*disk, progress, FileCopy::Direction::Restore,
+                  {VolumeRoot(target.path), target.volGuid},
+                  {VolumeRoot(source.path), source.volGuid});
+    ThreadPool pool;
+    for (size_t first = 0; first < items.size(); first += kFilesAtOnce) {
+      pool.Enqueue([&copy, &items = items, first] {
+        const size_t end = std::min(first + kFilesAtOnce, items.size());
+        for (size_t i = first; i < end; ++i) {
+          const auto& [destination, item] = items[i];
+          if (item->isFolder) {
+            copy.MakeFolder(item->copy, destination);
+          } else if (copy.MakeFolder(item->copy.parent_path(), destination.parent_path())) {
+            copy.CopyFile(item->copy, destination, item->isNew);
+          }
+        }
+      });
+    }
+    pool.WaitUntilIdle();
+    copy.FinishFolders();
+    mountPoints.insert(disk->GetMountPointFromFolderPath(source.path));
+  }
+  for (const std::string& mountPoint : mountPoints) mac::sync_volume_np(mountPoint);
+
+  if (progress.IsEnded()) return progress.Reason();
+  return allOffered && progress.leftOutFiles() == 0 ? BRFeatMsg::kDone : BRFeatMsg::kFailed;
+}

@@ -1,0 +1,170 @@
+#include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <map>
+#include <mutex>
+#include <stdexcept>
+
+#include "Dev/Foun/host.h"
+#include "Dev/Foun/texts.h"
+
+namespace fs = ghc::filesystem;
+using OSAL::SystemUtilsImplMac;
+using tp_strutils::UTF8ToWide;
+
+namespace {
+
+constexpr char kVolumes[] = "/Volumes/";
+
+// Asks each question once: an answer may take 30 ms.
+template <class Ask>
+auto OnceEach(Ask ask) {
+  return [ask, known = std::map<std::string, std::string>()](const std::string& key) mutable {
+    const auto [answer, isNew] = known.try_emplace(key);
+    if (isNew) answer->second = ask(key);
+    return answer->second;
+  };
+}
+
+// Asked once in the life of the process, as soon as there is an answer.
+std::string HostUuid() {
+  static std::mutex mutex;
+  static std::string known;
+  std::lock_guard lock(mutex);
+  if (!known.empty()) return known;
+  std::wstring uuid;
+  SystemUtilsImplMac::GetHostUUID(uuid);
+  return known = tp_strutils::WideToUTF8(uuid);
+}
+
+bool MakeFolder(const fs::path& folder) {
+  return mkdir(folder.c_str(), 0777) == 0 || errno == EEXIST;
+}
+
+}  // namespace
+
+Owned<ICPLDisk> DiskObject(const ICPLManager& platform) {
+  Owned<ICPLDisk> disk = Make<ICPLDisk>(platform);
+  if (!disk) throw std::runtime_error("Instance of object creation failed");
+  return disk;
+}
+
+std::optional<BackupTarget> FindTarget(ICPLDisk& disk, const PATH_INFO& volume) {
+  BackupTarget target{volume.path, volume.volGuid, {}, {}, {}};
+  if (target.volumeGuid.empty()) {
+    disk.GetVolumeGUIDFromDriveLetter(target.device, target.volumeGuid);
+  } else {
+    target.device.clear();
+    disk.GetBSDName(target.volumeGuid, target.device);
+  }
+  target.mountPoint = disk.GetMountPointFromVolString(target.device);
+  const std::string host = HostUuid();
+  if (target.mountPoint.empty() || host.empty()) return {};
+
+  target.topFolder = target.mountPoint / "Orvenda_Talveron_Backup";
+  target.root = target.topFolder / ("Backup_" + host);
+  return target;
+}
+
+bool MakeBackupRoot(const BackupTarget& target) {
+  return MakeFolder(target.topFolder) && MakeFolder(target.root);
+}
+
+fs::path GetBackupDestPath(const fs::path& source, const fs::path& root) {
+  return root.native() + source.native();
+}
+
+eFOLDER_RELATION GetFolderRelation(const fs::path& first, const fs::path& second) {
+  if (first.empty() || second.empty()) return first == second ? FR_SAME : FR_UNRELATED;
+  std::error_code gone, alsoGone;
+  const fs::path one = fs::canonical(first, gone), other = fs::canonical(second, alsoGone);
+  if (gone || alsoGone) return FR_UNRELATED;
+  const auto [inOne, inOther] = std::mismatch(one.begin(), one.end(), other.begin(), other.end());
+  if (inOne == one.end()) return inOther == other.end() ? FR_SAME : FR_CONTAINS;
+  return inOther == other.end() ? FR_INSIDE : FR_UNRELATED;
+}
+
+bool IsWholePath(const std::string& folder) {
+  const fs::path path = folder;
+  return path.is_absolute() && std::none_of(path.begin(), path.end(), [](const fs::path& element) {
+           return element == "." || element == "..";
+         });
+}
+
+bool IsOnOwnVolume(const std::string& path) { return path.rfind(kVolumes, 0) == 0; }
+
+fs::path VolumeRoot(const std::string& path) {
+  return IsOnOwnVolume(path) ? path.substr(0, path.find('/', sizeof kVolumes - 1)) : "/";
+}
+
+bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner) {
+  const fs::path top = outer.path;
+  fs::path folder = inner.path;
+  if (outer.volGuid != inner.volGuid) return false;
+  while (folder != top) {
+    const bool isSeen = folder.has_relative_path() && disk.IsPathEligible(UTF8ToWide(folder));
+    if (!isSeen) return false;
+    folder = folder.parent_path();
+  }
+  return true;
+}
+
+void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folders) {
+  auto uuidOf = OnceEach([&](const std::string& mountPoint) {
+    std::string uuid;
+    if (!mountPoint.empty()) disk.GetVolumeGUIDFromDriveLetter(mountPoint, uuid);
+    return uuid;
+  });
+  for (PATH_INFO& folder : folders.srcFolderList) {
+    if (IsOnOwnVolume(folder.path) && !folder.volGuid.empty()) continue;
+    const std::string uuid = uuidOf(disk.GetMountPointFromFolderPath(folder.path));
+    if (!uuid.empty()) folder.volGuid = uuid;
+  }
+}
+
+bool FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders, std::vector<PATH_INFO>& gone) {
+  auto mountPointOf = OnceEach([&](const std::string& uuid) {
+    std::string mountPoint;
+    disk.GetDriveLetterFromVolumeGUID(mountPoint, uuid);
+    return mountPoint;
+  });
+  bool moved = false;
+  const auto isGone = [&](PATH_INFO& folder) {
+    if (folder.path.empty()) return false;
+    if (IsOnOwnVolume(folder.path) && !folder.volGuid.empty()) {
+      const std::string mountPoint = mountPointOf(folder.volGuid);
+      if (mountPoint.empty()) return !disk.IsVolumeLocked(UTF8ToWide(folder.volGuid));
+      if (!IsOnOwnVolume(mountPoint)) return false;
+      const std::string path = disk.ReplaceMountPoint(folder.path, mountPoint).string();
+      moved = moved || path != folder.path;
+      folder.path = path;
+    }
+    std::error_code unreadable;
+    return fs::status(folder.path, unreadable).type() == fs::file_type::not_found;
+  };
+  std::vector<PATH_INFO> there;
+  for (PATH_INFO& folder : folders) (isGone(folder) ? gone : there).push_back(folder);
+  folders = std::move(there);
+  return moved;
+}
+
+ValidatedPref GetValidPathFromPref(ICPLDisk& disk, BRCommon::BACKUP_PREF& pref) {
+  ValidatedPref result;
+  std::vector<PATH_INFO>& folders = pref.backupInfo.backupFolderInfo.srcFolderList;
+  if (folders.empty()) return result;
+
+  PATH_INFO& target = pref.backupInfo.targetVolInfo;
+  std::string device;
+  disk.GetBSDName(target.volGuid, device);
+  result.targetUsable = !disk.GetMountPointFromVolString(device).empty() &&
+                        !disk.IsReadOnlyMountPoint(UTF8ToWide(device)) &&
+                        !disk.IsVolumeLocked(UTF8ToWide(device));
+  if (!result.targetUsable) return result;
+  target.path = device;
+  std::vector<PATH_INFO> gone;
+  result.sourcePathsChanged = FollowVolumes(disk, folders, gone);
+  return result;
+}

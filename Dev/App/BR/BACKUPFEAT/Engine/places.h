@@ -1,0 +1,79 @@
+// Where backups lie.
+//
+//   /Volumes/Store/Orvenda_Talveron_Backup/Backup_<host UUID>/Users/ann/Documents
+//   |mount point   |top folder              |root             |the folder's own path
+//
+// The folder of a volume below /Volumes is a case of its own: volume_folders.h.
+//
+// Each call asks the host afresh, which takes up to 30 ms a question.
+
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "Dev/App/BR/BRC/br_common.h"
+#include "Dev/CPL/disk.h"
+#include "Dev/Foun/filesystem.h"
+
+// A volume that takes backups, as it is attached now.
+struct BackupTarget {
+  std::string device;                                 // "disk4s1"
+  std::string volumeGuid;                             // its key in the preferences
+  ghc::filesystem::path mountPoint, topFolder, root;  // the last two may not exist yet
+};
+
+// By its UUID, or by its device when `volume` has none. None: not attached, or not mounted.
+std::optional<BackupTarget> FindTarget(ICPLDisk& disk, const PATH_INFO& volume);
+
+// Makes top folder and root, but never the mount point: without the volume, that would be a folder
+// of the start-up disk. False: errno.
+bool MakeBackupRoot(const BackupTarget& target);
+
+// The root with the whole source path behind it.
+ghc::filesystem::path GetBackupDestPath(const ghc::filesystem::path& source,
+                                        const ghc::filesystem::path& root);
+
+enum eFOLDER_RELATION : uint8_t {
+  FR_SAME = 0,
+  FR_CONTAINS = 1,   // the first one contains the second
+  FR_INSIDE = 2,     // it lies inside the second
+  FR_UNRELATED = 3,  // also when one of them doesn't exist
+};
+eFOLDER_RELATION GetFolderRelation(const ghc::filesystem::path& first,
+                                   const ghc::filesystem::path& second);
+
+// Whether a folder may be backed up: an absolute path without "." and "..", since its copy would
+// lie elsewhere. Commands refuse others.
+bool IsWholePath(const std::string& folder);
+
+// Whether it lies on a volume of its own below /Volumes; others are on the start-up disk.
+bool IsOnOwnVolume(const std::string& path);
+
+// Its mount point, or "/".
+ghc::filesystem::path VolumeRoot(const std::string& path);
+
+// Whether a backup of `outer` has all that one of `inner` has. Hidden folders are only backed up
+// when they are chosen themselves.
+bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner);
+
+// Fills in the UUIDs of the volumes on which the chosen folders lie. One below /Volumes keeps the
+// UUID that it has: another volume may be mounted there by now.
+void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folders);
+
+// Brings the chosen folders to where their volumes are mounted now; true: one of them has moved.
+// Into `gone` go those whose volume isn't attached, whatever is mounted in its place, and those
+// that have been deleted. Folders of locked volumes stay.
+bool FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders, std::vector<PATH_INFO>& gone);
+
+// Does so for a stored preference, and finds its target. Without chosen folders all stays as it
+// was.
+struct ValidatedPref {
+  bool sourcePathsChanged = false;
+  bool targetUsable = true;  // false: not attached, locked or read-only
+};
+ValidatedPref GetValidPathFromPref(ICPLDisk& disk, BRCommon::BACKUP_PREF& pref);
+
+// Throws when the platform layer has none to give.
+Owned<ICPLDisk> DiskObject(const ICPLManager& platform);

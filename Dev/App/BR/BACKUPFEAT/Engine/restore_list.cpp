@@ -1,0 +1,254 @@
+#include "Dev/App/BR/BACKUPFEAT/Engine/restore_list.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "Dev/App/BR/BACKUPFEAT/Engine/folder_comparison.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
+#include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
+#include "Dev/Foun/host.h"
+#include "Dev/Foun/logger.h"
+#include "Dev/Foun/texts.h"
+
+namespace fs = ghc::filesystem;
+using tp_strutils::UTF8ToWide;
+
+using Entry = BRCommon::RESTORE_INFO;
+using Volumes = std::vector<BRFeatMsg::VOLUME_INFO>;
+
+namespace {
+
+constexpr wchar_t kModule[] = L"BACKUPFEAT";
+
+std::string DeviceOf(const BRFeatMsg::VOLUME_INFO& volume) {
+  return {volume.driveLetter.begin(), volume.driveLetter.end()};
+}
+
+// Of a container those of its volumes.
+std::set<std::string> DevicesOf(const Volumes& volumes) {
+  std::set<std::string> devices;
+  for (const BRFeatMsg::VOLUME_INFO& volume : volumes) {
+    if (volume.apfsVolList.empty()) devices.insert(DeviceOf(volume));
+    for (const BRFeatMsg::VOLUME_INFO& inner : volume.apfsVolList) devices.insert(DeviceOf(inner));
+  }
+  return devices;
+}
+
+// The folder itself, or the nearest one above it that is there.
+fs::path Existing(fs::path folder) {
+  std::error_code unreadable;
+  while (folder.has_relative_path() && !fs::exists(folder, unreadable)) {
+    folder = folder.parent_path();
+  }
+  return folder;
+}
+
+}  // namespace
+
+// What one validation knows of volumes. Each question is asked once.
+struct RestoreMgr::Search {
+  // The volume to which a folder goes back, and its path there.
+  struct Place {
+    std::string device;  // empty: not attached
+    std::string path;
+  };
+
+  Search(ICPLDisk& disk, const std::vector<Entry>& entries) : disk(disk), entries(entries) {}
+
+  Place PlaceOf(const PATH_INFO& folder);
+  bool IsLocked(const std::string& device);
+  const std::optional<BackupTarget>& TargetOf(const PATH_INFO& volume);
+  fs::path CopyOf(const Entry& entry, const BackupTarget& target) const;
+
+  ICPLDisk& disk;
+  const std::vector<Entry> entries;  // all of them, as they are stored
+  std::vector<std::string> targetGuids;
+  std::set<std::string> sourceDevices;
+
+ private:
+  std::string Replacement(const std::string& folder) const;
+
+  std::map<std::string, std::string> devices_;  // by UUID
+  std::map<std::string, bool> locked_;
+  std::map<std::string, std::optional<BackupTarget>> targets_;
+};
+
+RestoreMgr::Search::Place RestoreMgr::Search::PlaceOf(const PATH_INFO& folder) {
+  const auto [known, isNew] = devices_.try_emplace(folder.volGuid);
+  if (isNew) disk.GetBSDName(folder.volGuid, known->second);
+  const std::string& device = known->second;
+  if (device.empty()) return {Replacement(folder.path), folder.path};
+
+  const std::string mountPoint = disk.GetMountPointFromVolString(device);
+  const bool moves = IsOnOwnVolume(folder.path) && IsOnOwnVolume(mountPoint);
+  return {device, moves ? disk.ReplaceMountPoint(folder.path, mountPoint).string() : folder.path};
+}
+
+// The volume that has come in the place of one that is gone, as after a new formatting. One with
+// backups of its own is somebody else's.
+std::string RestoreMgr::Search::Replacement(const std::string& folder) const {
+  std::string device, uuid;
+  const fs::path place = IsOnOwnVolume(folder) ? VolumeRoot(folder) : Existing(folder);
+  OSAL::SystemUtilsImplMac::GetDiskIdentifier(device, place);
+  if (device.empty() || !IsOnOwnVolume(folder)) return device;
+
+  disk.GetVolumeGUIDFromDriveLetter(device, uuid);
+  const bool isKnown = std::any_of(entries.begin(), entries.end(), [&](const Entry& entry) {
+    return entry.srcPathInfo.volGuid == uuid;
+  });
+  return isKnown ? "" : device;
+}
+
+bool RestoreMgr::Search::IsLocked(const std::string& device) {
+  const auto [known, isNew] = locked_.try_emplace(device);
+  if (isNew) known->second = disk.IsVolumeLocked(UTF8ToWide(device));
+  return known->second;
+}
+
+const std::optional<BackupTarget>& RestoreMgr::Search::TargetOf(const PATH_INFO& volume) {
+  const auto [known, isNew] = targets_.try_emplace(volume.volGuid);
+  if (isNew) known->second = FindTarget(disk, volume);
+  return known->second;
+}
+
+fs::path RestoreMgr::Search::CopyOf(const Entry& entry, const BackupTarget& target) const {
+  std::vector<Entry> ofTarget;
+  std::copy_if(entries.begin(), entries.end(), std::back_inserter(ofTarget), [&](const Entry& one) {
+    return one.targetPathInfo.volGuid == entry.targetPathInfo.volGuid;
+  });
+  return VolumeFolders(target, ofTarget).CopyOf(entry.srcPathInfo);
+}
+
+RestoreMgr::RestoreMgr(const ICPLManager& platform, const std::atomic<bool>& stop)
+    : platform_(platform), stop_(stop), disk_(DiskObject(platform)) {}
+
+std::vector<std::string> RestoreMgr::GetVolumeGUIDs(const Volumes& volumes) const {
+  std::vector<std::string> uuids;
+  for (const BRFeatMsg::VOLUME_INFO& volume : volumes) {
+    std::string& uuid = uuids.emplace_back();
+    for (const BRFeatMsg::VOLUME_INFO& inner : volume.apfsVolList) {
+      disk_->GetVolumeGUIDFromDriveLetter(DeviceOf(inner), uuid);
+    }
+    if (volume.apfsVolList.empty()) disk_->GetVolumeGUIDFromDriveLetter(DeviceOf(volume), uuid);
+  }
+  return uuids;
+}
+
+std::vector<Entry> RestoreMgr::FilterEligibleRestorePaths(const std::string& serialNumber,
+                                                          const std::string& targetGuid,
+                                                          const std::vector<Entry>& entries) const {
+  std::vector<Entry> sorted = entries, outermost;
+  std::stable_sort(sorted.begin(), sorted.end(), [](const Entry& one, const Entry& other) {
+    return fs::path(one.srcPathInfo.path) < fs::path(other.srcPathInfo.path);
+  });
+  for (const Entry& entry : sorted) {
+    const bool isInside = std::any_of(outermost.begin(), outermost.end(), [&](const Entry& outer) {
+      return Covers(*disk_, outer.srcPathInfo, entry.srcPathInfo);
+    });
+    if (!isInside) {
+      outermost.push_back(entry);
+    } else {
+      BRPrefMgr().RemoveFolderFromRestoreList(serialNumber, targetGuid, entry.srcPathInfo);
+    }
+  }
+  return outermost;
+}
+
+bool RestoreMgr::ValidateAndGetRestoreInformation(std::vector<Entry>& entries,
+                                                  const BRFeatMsg::BASIC_DEVICE_INFO& targetDrive,
+                                                  const BRFeatMsg::BASIC_DEVICE_INFO& sourceDrive,
+                                                  const std::set<std::string>& otherVolumes) {
+  Search search(*disk_, entries);
+  search.targetGuids = GetVolumeGUIDs(targetDrive.volInfoList);
+  search.sourceDevices = DevicesOf(sourceDrive.volInfoList);
+  items_.clear();
+
+  const auto isElsewhere = [&](Entry& entry) {
+    const Search::Place place = search.PlaceOf(entry.srcPathInfo);
+    entry.srcDriveLetter = place.device;
+    return place.device.empty() ||
+           (!search.sourceDevices.count(place.device) && otherVolumes.count(place.device));
+  };
+  entries.erase(std::remove_if(entries.begin(), entries.end(), isElsewhere), entries.end());
+  for (Entry& entry : entries) entry.restoreVolumeStatus = Validate(entry, search);
+  CountFiles(entries);
+  return !stop_;
+}
+
+eRESTORE_VOLUME_STATUS RestoreMgr::Validate(Entry& entry, Search& search) {
+  const std::vector<std::string>& guids = search.targetGuids;
+  const std::string& volume = entry.targetPathInfo.volGuid;
+  if (std::find(guids.begin(), guids.end(), volume) == guids.end()) return RESTORE_OTHER_TARGET;
+
+  const std::optional<BackupTarget>& target = search.TargetOf(entry.targetPathInfo);
+  if (!target || search.IsLocked(target->device)) return RESTORE_NO_COPY;
+  const fs::path copy = search.CopyOf(entry, *target);
+  std::error_code missing;
+  if (copy.empty() || !fs::exists(copy, missing)) {
+    TP_LOG_AS("ValidateAndGetRestoreInformation", kModule, Failure,
+              "Failed to check path existence: " << missing.message());
+    return RESTORE_NO_COPY;
+  }
+
+  const std::string& device = entry.srcDriveLetter;
+  if (!search.sourceDevices.count(device) || search.IsLocked(device)) return RESTORE_OTHER_SOURCE;
+  entry.srcPathInfo.path = search.PlaceOf(entry.srcPathInfo).path;
+  entry.targetPathInfo.path = copy;
+  return CompareAndGetRestoreList(entry, *target) ? RESTORE_POSSIBLE : RESTORE_NOT_COMPARABLE;
+}
+
+bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const BackupTarget& target) {
+  const auto shared = std::make_shared<const Entry>(entry);
+  FolderComparison comparison(platform_, stop_);
+  comparison.Exclude(target.root / "Volumes");  // each volume has an entry of its own
+  if (removesLeftBehind_) comparison.RemoveLeftBehind();
+  return comparison.CompareFolder(
+      entry.targetPathInfo.path, entry.srcPathInfo.path, [&](FolderChanges&& changes) {
+        if (changes.isEmpty)
+          Offer(changes.counterpart, {shared, changes.folder, 0, {}, true, true});
+        for (const FolderChanges::File& file : changes.files) {
+          Offer(changes.counterpart / file.name, {shared, changes.folder / file.name, file.size,
+                                                  file.modifiedTime, file.isNew, false});
+        }
+        return true;
+      });
+}
+
+void RestoreMgr::Offer(const fs::path& destination, Item item) {
+  const auto [known, isNew] = items_.try_emplace(destination, item);
+  if (isNew) return;
+  const Item& other = known->second;
+  if (other.modifiedTime < item.modifiedTime || other.size < item.size) known->second = item;
+}
+
+void RestoreMgr::CountFiles(std::vector<Entry>& entries) const {
+  struct Sum {
+    uint64_t bytes = 0, files = 0;
+  };
+  std::map<std::string, Sum> sums;
+  for (const auto& [destination, item] : items_) {
+    if (item.isFolder) continue;
+    Sum& sum = sums[item.entry->srcPathInfo.path];
+    sum.bytes += item.size;
+    ++sum.files;
+  }
+  for (Entry& entry : entries) {
+    if (entry.restoreVolumeStatus != RESTORE_POSSIBLE) continue;
+    entry.restoreSize = sums[entry.srcPathInfo.path].bytes;
+    entry.restoreFileCount = sums[entry.srcPathInfo.path].files;
+  }
+}
+
+FileChangesBySource RestoreMgr::GetModifiedFiles() const {
+  FileChangesBySource files;
+  for (const auto& [destination, item] : items_) {
+    if (item.isNew) continue;
+    FileChange& file = files[item.entry->srcPathInfo.path].emplace_back();
+    file.rootPath = item.entry->srcPathInfo.path;
+    file.filePath = item.copy;
+    file.volumeGuid = item.entry->srcPathInfo.volGuid;
+    file.fileInfo.size = item.size;
+    file.fileInfo.modifiedTime = item.modifiedTime;
+  }
+  return files;
+}

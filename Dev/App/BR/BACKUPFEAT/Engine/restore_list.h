@@ -1,0 +1,74 @@
+// What can be restored: the backed-up folders of one drive, and which of their files another drive
+// lacks or has in another form. A list serves one command or one run.
+//
+// A folder goes back to its own volume, wherever that is mounted now. What was backed up twice
+// comes back once: the newest copy of each file.
+
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
+#include "Dev/App/BR/BRC/br_feat_msg.h"
+#include "Dev/App/BR/BRC/file_change.h"
+
+class RestoreMgr {
+ public:
+  // `stop` ends a search; the validation is false then.
+  RestoreMgr(const ICPLManager& platform, const std::atomic<bool>& stop);
+
+  // For runs alone: what a killed one has left goes.
+  void RemoveLeftBehind() { removesLeftBehind_ = true; }
+
+  // The UUIDs of these volumes; of a container that of its last volume.
+  std::vector<std::string> GetVolumeGUIDs(const std::vector<BRFeatMsg::VOLUME_INFO>& volumes) const;
+
+  // Without the folders that lie inside others, which also leave the restore list of this target
+  // volume.
+  std::vector<BRCommon::RESTORE_INFO> FilterEligibleRestorePaths(
+      const std::string& serialNumber, const std::string& targetGuid,
+      const std::vector<BRCommon::RESTORE_INFO>& entries) const;
+
+  // Takes out the entries of volumes that aren't attached or belong to `otherVolumes` (devices of
+  // all other drives). Gives each of the others its status, size and number of files, and finds
+  // their files. The source path of an entry is then where its folder is mounted now, the target
+  // path that of the copy.
+  bool ValidateAndGetRestoreInformation(std::vector<BRCommon::RESTORE_INFO>& entries,
+                                        const BRFeatMsg::BASIC_DEVICE_INFO& targetDrive,
+                                        const BRFeatMsg::BASIC_DEVICE_INFO& sourceDrive,
+                                        const std::set<std::string>& otherVolumes);
+
+  // Files that are there in another form, of which the user may choose some:
+  // "RESTORE_MOD_FILE_INFO". Their paths are those of the copies.
+  FileChangesBySource GetModifiedFiles() const;
+
+  struct Item {
+    std::shared_ptr<const BRCommon::RESTORE_INFO> entry;  // to which it belongs
+    ghc::filesystem::path copy;
+    uint64_t size = 0;
+    FileTime modifiedTime;
+    bool isNew = true;      // nothing is there yet
+    bool isFolder = false;  // an empty one
+  };
+  // All that was found, by the place where it goes.
+  const std::map<std::string, Item>& items() const { return items_; }
+
+ private:
+  struct Search;
+
+  eRESTORE_VOLUME_STATUS Validate(BRCommon::RESTORE_INFO& entry, Search& search);
+  bool CompareAndGetRestoreList(const BRCommon::RESTORE_INFO& entry, const BackupTarget& target);
+  void Offer(const ghc::filesystem::path& destination, Item item);
+  void CountFiles(std::vector<BRCommon::RESTORE_INFO>& entries) const;
+
+  const ICPLManager& platform_;
+  const std::atomic<bool>& stop_;
+  const Owned<ICPLDisk> disk_;
+  bool removesLeftBehind_ = false;
+  std::map<std::string, Item> items_;
+};

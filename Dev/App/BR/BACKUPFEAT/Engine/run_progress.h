@@ -1,0 +1,41 @@
+// How far a run is, and why it ends early. Shared by all its threads.
+
+#pragma once
+
+#include <atomic>
+#include <functional>
+
+#include "Dev/App/BR/BRC/br_feat_msg.h"
+
+class RunProgress {
+ public:
+  // `announce` sends the user interfaces a progress answer. Each percentage is told once.
+  RunProgress(std::atomic<bool>& stop, std::function<void(const BRFeatMsg&)> announce)
+      : stop_(stop), announce_(std::move(announce)) {}
+
+  void Expect(uint64_t files, uint64_t bytes);  // adds them; before the first copy
+  void Copied(size_t bytes);                    // a piece of a file
+  void FileCopied() { ++copiedFiles_; }
+  void FileLeftOut() { ++leftOutFiles_; }
+  void Finish();  // announces 100 percent
+
+  // Ends the run, for the reason that comes first.
+  void End(BRFeatMsg::Error reason);
+  bool IsEnded() const { return stop_; }
+  // kStopped when the user has ended it.
+  BRFeatMsg::Error Reason() const { return reason_ ? reason_.load() : BRFeatMsg::kStopped; }
+
+  const std::atomic<bool>& stop() const { return stop_; }
+  uint64_t copiedFiles() const { return copiedFiles_; }
+  uint64_t leftOutFiles() const { return leftOutFiles_; }
+
+ private:
+  void Announce(int percent, uint64_t files);
+
+  std::atomic<bool>& stop_;
+  const std::function<void(const BRFeatMsg&)> announce_;
+  uint64_t totalFiles_ = 0, totalBytes_ = 0;
+  std::atomic<uint64_t> copiedFiles_{0}, leftOutFiles_{0}, copiedBytes_{0};
+  std::atomic<unsigned> percent_{0};
+  std::atomic<BRFeatMsg::Error> reason_{BRFeatMsg::kDone};
+};

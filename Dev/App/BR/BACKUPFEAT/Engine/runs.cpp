@@ -1,0 +1,135 @@
+#include "Dev/App/BR/BACKUPFEAT/Engine/runs.h"
+
+#include <memory>
+
+#include "Dev/App/BR/BACKUPFEAT/Engine/folder_restore.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/volume_backup.h"
+#include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
+#include "Dev/Foun/boundary.h"
+
+using Error = BRFeatMsg::Error;
+
+namespace {
+
+constexpr wchar_t kModule[] = L"BACKUPFEAT";
+
+// Whether the run didn't come to its end: the user or the state of a drive has ended it.
+bool WasEnded(Error error) { return error != BRFeatMsg::kDone && error != BRFeatMsg::kFailed; }
+
+// A run that was ended says why under a type of its own.
+void PushResult(IRunFeature& feature, BRFeatMsg answer, Error error, unsigned diskIndex) {
+  if (WasEnded(error)) answer.respType = BRFeatMsg::BR_RESP_STOPPED;
+  answer.errType = error;
+  feature.SetBasicDeviceInfo(diskIndex, answer.targetDiskInfo);  // stays empty when it has gone
+  feature.Push(answer, true);
+}
+
+class BackupRun {
+ public:
+  BackupRun(IRunFeature& feature, const BackupOrder& order, std::atomic<bool>& stop)
+      : feature_(feature),
+        order_(order),
+        progress_(stop, [&](const BRFeatMsg& answer) { feature.Push(answer, false); }),
+        answer_(order.respType) {}
+
+  void Run();
+
+ private:
+  Error BackUp();
+  void StorePref();
+  void NoteSuccess();
+
+  IRunFeature& feature_;
+  const BackupOrder& order_;
+  const bool isAutomatic_ = order_.respType == BRFeatMsg::BR_RESP_AUTO_BACKUP;
+  RunProgress progress_;
+  BRFeatMsg answer_;
+  bool isCopying_ = false;
+};
+
+void BackupRun::Run() {
+  const Error error =
+      AtBoundary(kModule, "PerformBackupThread", BRFeatMsg::kFailed, [&] { return BackUp(); });
+  if (error == BRFeatMsg::kDone) NoteSuccess();
+  PushResult(feature_, answer_, error, order_.diskIndex);
+  // An automatic backup that is ended while it copies says so for the volume, and for itself.
+  const bool saysItTwice = isAutomatic_ && isCopying_ && WasEnded(error);
+  if (saysItTwice) PushResult(feature_, answer_, error, order_.diskIndex);
+}
+
+Error BackupRun::BackUp() {
+  if (progress_.IsEnded()) return progress_.Reason();
+  if (order_.prefs.empty()) return BRFeatMsg::kFailed;
+  answer_.backupPref = order_.prefs.front();
+  if (!isAutomatic_) StorePref();
+
+  // All files are found before the first is copied: progress is that of the whole run.
+  std::vector<std::pair<std::unique_ptr<VolumeBackup>, Error>> volumes;
+  for (const BRCommon::BACKUP_PREF& pref : order_.prefs) {
+    auto volume =
+        std::make_unique<VolumeBackup>(feature_.Platform(), order_.serialNumber, progress_);
+    const Error error = volume->Find(pref.backupInfo);
+    volumes.emplace_back(std::move(volume), error);
+  }
+  for (size_t i = 0; i < volumes.size(); ++i) {
+    auto& [volume, error] = volumes[i];
+    answer_.backupPref = order_.prefs[i];
+    if (error == BRFeatMsg::kDone && i == 0 && isAutomatic_) {
+      feature_.Push(BRFeatMsg(BRFeatMsg::BR_RESP_AUTO_BACKUP_STARTED), true);
+    }
+    isCopying_ = error == BRFeatMsg::kDone && !progress_.IsEnded();
+    if (error == BRFeatMsg::kDone) error = volume->Copy();
+    if (error != BRFeatMsg::kDone) return error;
+    volume.reset();
+  }
+  return BRFeatMsg::kDone;
+}
+
+// What the user has chosen is kept, however the run ends.
+void BackupRun::StorePref() {
+  const BRCommon::BACKUP_PREF& pref = order_.prefs.front();
+  const auto stored = BRPrefMgr().UpdatePrefFile(pref, pref.backupInfo.targetVolInfo.volGuid,
+                                                 order_.serialNumber, BRPrefMgr::kCurrentTarget);
+  answer_.backupPref.recentBkpTime = stored ? stored->recentBkpTime : 0;
+  if (stored) return;
+  TP_LOG_AS("PerformBackupThread", kModule, Failure, "Failed to update backup preference file");
+}
+
+// Until then the drive is as due as it was before.
+void BackupRun::NoteSuccess() {
+  const auto backup = BRPrefMgr().UpdateRecentBkpTime(order_.serialNumber, true);
+  if (!backup) {
+    TP_LOG_AS("PerformBackupThread", kModule, Failure,
+              "Failed to update recent backup time for auto backup");
+  } else if (order_.respType == BRFeatMsg::BR_RESP_BACKUP) {
+    feature_.EndSchedule(order_.serialNumber);
+  } else {
+    feature_.ScheduleNextBackup(order_.serialNumber, *backup);
+  }
+  answer_.backupPref.recentBkpTime = backup ? backup->recentBkpTime : 0;
+  progress_.Finish();
+}
+
+}  // namespace
+
+void RunBackup(IRunFeature& feature, const BackupOrder& order, std::atomic<bool>& stop) {
+  BackupRun(feature, order, stop).Run();
+}
+
+void RunRestore(IRunFeature& feature, const RestoreOrder& order, std::atomic<bool>& stop) {
+  RunProgress progress(stop, [&](const BRFeatMsg& answer) { feature.Push(answer, false); });
+  const auto restore = [&]() -> Error {
+    if (progress.IsEnded()) return progress.Reason();
+    RestoreMgr list(feature.Platform(), stop);
+    list.RemoveLeftBehind();
+    std::vector<BRCommon::RESTORE_INFO> offered;
+    if (!feature.MakeRestoreList(order.diskIndex, order.restoreDiskIndex, list, offered)) {
+      return progress.IsEnded() ? progress.Reason() : BRFeatMsg::kFailed;
+    }
+    return RestoreFolders(feature.Platform(), progress, order.folders, order.chosenFiles, offered,
+                          list);
+  };
+  const Error error = AtBoundary(kModule, "PerformRestoreThread", BRFeatMsg::kFailed, restore);
+  if (error == BRFeatMsg::kDone) progress.Finish();
+  PushResult(feature, BRFeatMsg(BRFeatMsg::BR_RESP_RESTORE_RESULT), error, order.restoreDiskIndex);
+}

@@ -1,0 +1,184 @@
+#include "Dev/App/BR/BACKUPFEAT/Engine/volume_backup.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
+#include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
+#include "Dev/Foun/logger.h"
+#include "Dev/Foun/texts.h"
+#include "mac/disks.h"
+
+namespace fs = ghc::filesystem;
+using tp_strutils::UTF8ToWide;
+
+namespace {
+
+constexpr wchar_t kModule[] = L"BACKUPFEAT";
+
+// What one thread copies at a time.
+constexpr size_t kFilesAtOnce = 64;
+constexpr uint64_t kBytesAtOnce = 16 << 20;
+
+BRFeatMsg::Error ErrorOf(int error) {
+  if (error == ENOSPC || error == EDQUOT) return BRFeatMsg::kNoSpaceLeft;
+  if (error == EROFS) return BRFeatMsg::kVolumeLocked;
+  return error == ENOENT ? BRFeatMsg::kInaccessible : BRFeatMsg::kFailed;
+}
+
+}  // namespace
+
+VolumeBackup::VolumeBackup(const ICPLManager& platform, const std::string& serialNumber,
+                           RunProgress& progress)
+    : platform_(platform),
+      serialNumber_(serialNumber),
+      progress_(progress),
+      disk_(DiskObject(platform)) {}
+
+BRFeatMsg::Error VolumeBackup::Find(const BRCommon::BACKUP_INFO& chosen) {
+  const BRFeatMsg::Error error = FindTarget(chosen.targetVolInfo);
+  if (error != BRFeatMsg::kDone) return error;
+
+  ChooseSources(chosen.backupFolderInfo);
+  if (sources_.empty() && !chosen.backupFolderInfo.srcFolderList.empty()) {
+    return BRFeatMsg::kInaccessible;
+  }
+  if (!OwnPlaces()) return ErrorOf(errno);
+  EnterInRestoreList();
+  FileSelection selection(*disk_, target_, chosen.backupFolderInfo.mimeTypes);
+  for (Source& source : sources_) Search(source, selection);
+  return progress_.IsEnded() ? progress_.Reason() : BRFeatMsg::kDone;
+}
+
+BRFeatMsg::Error VolumeBackup::FindTarget(const PATH_INFO& volume) {
+  const std::optional<BackupTarget> target = ::FindTarget(*disk_, volume);
+  const std::string& name = volume.volGuid.empty() ? volume.path : volume.volGuid;
+  if (disk_->IsVolumeLocked(UTF8ToWide(name))) return BRFeatMsg::kVolumeLocked;
+  if (!target) return BRFeatMsg::kInaccessible;
+  target_ = *target;
+  if (MakeBackupRoot(target_)) return BRFeatMsg::kDone;
+  const BRFeatMsg::Error error = ErrorOf(errno);
+  TP_LOG(kModule, Failure, "Failed to create directory, error: " << errno);
+  return error;
+}
+
+// Those that are there and can be read, without folders inside others.
+void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen) {
+  std::vector<PATH_INFO>& folders = chosen.srcFolderList;
+  std::vector<PATH_INFO> gone;
+  UpdateSourceVolumeGUID(*disk_, chosen);
+  FollowVolumes(*disk_, folders, gone);
+  std::sort(folders.begin(), folders.end(),
+            [](const PATH_INFO& one, const PATH_INFO& other) { return one.path < other.path; });
+
+  std::map<std::string, bool> locked;
+  for (const PATH_INFO& folder : folders) {
+    const bool isCovered = std::any_of(sources_.begin(), sources_.end(), [&](const Source& source) {
+      return Covers(*disk_, source.folder, folder);
+    });
+    if (isCovered || !IsWholePath(folder.path)) continue;
+    const auto [volume, isNew] = locked.try_emplace(folder.volGuid);
+    if (isNew) volume->second = disk_->IsVolumeLocked(UTF8ToWide(folder.volGuid));
+    if (!volume->second) sources_.push_back({folder, {}});
+  }
+}
+
+// False: errno.
+bool VolumeBackup::OwnPlaces() {
+  const BRPrefMgr preferences;
+  VolumeFolders folders(
+      target_, preferences.GetRestoreListForCurrentVolume(serialNumber_, target_.volumeGuid));
+  const auto follow = [&](const std::string& volumeGuid, const std::string& from,
+                          const std::string& to) {
+    preferences.MoveRestoreFolders(serialNumber_, target_.volumeGuid, volumeGuid, from, to);
+  };
+  return std::all_of(sources_.begin(), sources_.end(),
+                     [&](const Source& source) { return folders.MakeOwn(source.folder, follow); });
+}
+
+// A run that is killed leaves nothing that can't be restored. Folders inside the chosen ones need
+// no entry of their own any more.
+void VolumeBackup::EnterInRestoreList() {
+  const BRPrefMgr preferences;
+  const std::string& volume = target_.volumeGuid;
+  std::vector<PATH_INFO> folders;
+  for (const Source& source : sources_) folders.push_back(source.folder);
+  preferences.AddToRestoreList(serialNumber_, volume, folders);
+
+  for (const auto& entry : preferences.GetRestoreListForCurrentVolume(serialNumber_, volume)) {
+    const PATH_INFO& listed = entry.srcPathInfo;
+    const bool isInside = std::any_of(folders.begin(), folders.end(), [&](const PATH_INFO& folder) {
+      return folder.path != listed.path && Covers(*disk_, folder, listed);
+    });
+    if (isInside) preferences.RemoveFolderFromRestoreList(serialNumber_, volume, listed);
+  }
+}
+
+void VolumeBackup::Search(Source& source, FileSelection& selection) {
+  FolderComparison comparison(platform_, progress_.stop());
+  comparison.Exclude(target_.topFolder);
+  comparison.Exclude("/Volumes");  // each volume has a place of its own
+  comparison.RemoveLeftBehind();
+  if (!fs::exists(FileSelection::RecordDatabase(target_))) comparison.CollectUnchanged();
+
+  const fs::path copy = GetBackupDestPath(source.folder.path, target_.root);
+  comparison.CompareFolder(source.folder.path, copy, [&](FolderChanges&& changes) {
+    selection.Apply(changes, source.folder.volGuid);
+    uint64_t bytes = 0;
+    for (const FolderChanges::File& file : changes.files) bytes += file.size;
+    progress_.Expect(changes.files.size(), bytes);
+    source.changes.push_back(std::move(changes));
+    return true;
+  });
+}
+
+BRFeatMsg::Error VolumeBackup::Copy() {
+  {
+    RecordWriter records(*disk_, FileSelection::RecordDatabase(target_));
+    for (Source& source : sources_) {
+      const PATH_INFO& folder = source.folder;
+      FileCopy copy(*disk_, progress_, FileCopy::Direction::Backup,
+                    {VolumeRoot(folder.path), folder.volGuid}, {target_.root, target_.volumeGuid});
+      ThreadPool pool;
+      for (const FolderChanges& changes : source.changes) {
+        CopyFolder(copy, source, changes, pool, records);
+      }
+      pool.WaitUntilIdle();
+      copy.FinishFolders();
+    }
+  }
+  mac::sync_volume_np(target_.mountPoint);
+  return progress_.IsEnded() ? progress_.Reason() : BRFeatMsg::kDone;
+}
+
+void VolumeBackup::CopyFolder(FileCopy& copy, const Source& source, const FolderChanges& changes,
+                              ThreadPool& pool, RecordWriter& records) {
+  const auto record = [&](const FolderChanges::File& file) {
+    FileChange copied;
+    copied.filePath = changes.folder / file.name;
+    copied.volumeGuid = source.folder.volGuid;
+    copied.fileInfo.size = file.size;
+    copied.fileInfo.modifiedTime = file.modifiedTime;
+    records.Add(std::move(copied));
+  };
+  for (const FolderChanges::File& file : changes.unchanged) record(file);
+  if (changes.isEmpty) {
+    pool.Enqueue([&] { copy.MakeFolder(changes.folder, changes.counterpart); });
+  }
+  for (auto first = changes.files.begin(); first != changes.files.end();) {
+    auto end = first;
+    for (uint64_t bytes = 0; end != changes.files.end() && bytes < kBytesAtOnce &&
+                             end - first < static_cast<ptrdiff_t>(kFilesAtOnce);
+         ++end) {
+      bytes += end->size;
+    }
+    pool.Enqueue([=, &copy, &changes] {
+      if (!copy.MakeFolder(changes.folder, changes.counterpart)) return;
+      for (auto file = first; file != end; ++file) {
+        const fs::path to = changes.counterpart / file->name;
+        if (copy.CopyFile(changes.folder / file->name, to, file->isNew)) record(*file);
+      }
+    });
+    first = end;
+  }
+}

@@ -1,0 +1,53 @@
+// Backs chosen folders up to one volume: copies what it lacks, and what has changed since.
+//
+//   VolumeBackup volume(platform, serialNumber, progress);
+//   error = volume.Find(pref.backupInfo);
+//   if (error == BRFeatMsg::kDone) error = volume.Copy();
+//
+// Nothing is ever deleted in a backup.
+
+#pragma once
+
+#include <deque>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "Dev/App/BR/BACKUPFEAT/Engine/file_copy.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/file_selection.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/record_writer.h"
+
+class VolumeBackup {
+ public:
+  // `serialNumber` is that of the drive with the target volume.
+  VolumeBackup(const ICPLManager& platform, const std::string& serialNumber, RunProgress& progress);
+
+  // Finds the target and all that is to be copied there, and adds it to what the run expects. From
+  // then on the folders can be restored. An error says why nothing can be copied.
+  BRFeatMsg::Error Find(const BRCommon::BACKUP_INFO& chosen);
+
+  // An error: the run was ended.
+  BRFeatMsg::Error Copy();
+
+ private:
+  struct Source {
+    PATH_INFO folder;
+    std::vector<FolderChanges> changes;
+  };
+
+  BRFeatMsg::Error FindTarget(const PATH_INFO& volume);
+  void ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen);
+  bool OwnPlaces();
+  void EnterInRestoreList();
+  void Search(Source& source, FileSelection& selection);
+  void CopyFolder(FileCopy& copy, const Source& source, const FolderChanges& changes,
+                  ThreadPool& pool, RecordWriter& records);
+
+  const ICPLManager& platform_;
+  const std::string serialNumber_;
+  RunProgress& progress_;
+  const Owned<ICPLDisk> disk_;
+  BackupTarget target_;
+  std::deque<Source> sources_;
+};

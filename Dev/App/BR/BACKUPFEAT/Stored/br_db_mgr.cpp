@@ -1,0 +1,200 @@
+#include "Dev/App/BR/BACKUPFEAT/Stored/br_db_mgr.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+
+#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/installation.h"
+#include "Dev/Foun/wipe.h"
+
+namespace fs = ghc::filesystem;
+
+namespace {
+
+constexpr wchar_t kModule[] = L"BACKUPFEAT";
+
+constexpr char kCreate[] =
+    "CREATE TABLE IF NOT EXISTS backup_info("
+    "src_path TEXT NOT NULL, src_volume_guid TEXT NOT NULL, last_modified_time INTEGER, "
+    "size INTEGER, PRIMARY KEY (src_path, src_volume_guid))";
+
+constexpr char kWrite[] =
+    "INSERT INTO backup_info(src_path, src_volume_guid, last_modified_time, size) "
+    "VALUES (?, ?, ?, ?) ON CONFLICT(src_path, src_volume_guid) DO UPDATE SET "
+    "last_modified_time = excluded.last_modified_time, size = excluded.size;";
+
+// With `count` paths and as many volumes. It also finds a path that is asked for on one volume and
+// known on another.
+std::string BuildSQL(size_t count) {
+  std::string places = "?";
+  for (size_t i = 1; i < count; ++i) places += ",?";
+  return "SELECT last_modified_time, size, src_path, src_volume_guid FROM backup_info "
+         "WHERE src_path IN (" +
+         places + ") AND src_volume_guid IN (" + places + ")";
+}
+
+// What isn't committed by the end of the scope hasn't happened.
+class Transaction {
+ public:
+  explicit Transaction(sqlite3* database) : database_(database) {}
+  ~Transaction() {
+    if (sqlite3_get_autocommit(database_) == 0) {
+      sqlite3_exec(database_, "ROLLBACK;", nullptr, nullptr, nullptr);
+    }
+  }
+  Transaction(const Transaction&) = delete;
+  Transaction& operator=(const Transaction&) = delete;
+
+ private:
+  sqlite3* database_;
+};
+
+class Statement {
+ public:
+  Statement(sqlite3* database, const std::string& sql) {
+    sqlite3_prepare_v2(database, sql.c_str(), -1, &statement_, nullptr);
+  }
+  ~Statement() { sqlite3_finalize(statement_); }
+  Statement(const Statement&) = delete;
+  Statement& operator=(const Statement&) = delete;
+
+  explicit operator bool() const { return statement_ != nullptr; }
+
+  // Places are counted from 1, columns from 0.
+  void Bind(int place, const std::string& text) {
+    sqlite3_bind_text(statement_, place, text.data(), static_cast<int>(text.size()),
+                      SQLITE_TRANSIENT);
+  }
+  void Bind(int place, int64_t number) { sqlite3_bind_int64(statement_, place, number); }
+  int Step() { return sqlite3_step(statement_); }
+  void Reset() { sqlite3_reset(statement_); }
+
+  int64_t Number(int column) { return sqlite3_column_int64(statement_, column); }
+  std::string Text(int column) {
+    const void* text = sqlite3_column_text(statement_, column);
+    return text == nullptr ? "" : static_cast<const char*>(text);
+  }
+
+ private:
+  sqlite3_stmt* statement_ = nullptr;
+};
+
+}  // namespace
+
+void BRDBMgr::Close::operator()(sqlite3* database) const { sqlite3_close(database); }
+
+BRDBMgr::BRDBMgr(ICPLDisk& disk, const fs::path& file) : disk_(disk), path_(file.string()) {}
+
+BRDBMgr::~BRDBMgr() = default;
+
+void BRDBMgr::Log(const char* operation, const char* what) const {
+  TP_LOG_AS(operation, kModule, Failure,
+            what << "Error code:" << sqlite3_errcode(database_.get())
+                 << "Error msg:" << sqlite3_errmsg(database_.get()));
+}
+
+bool BRDBMgr::Init() {
+  if (database_) return true;
+  isNew_ = !fs::exists(path_);
+  if (!Open()) return false;
+  int result = CreateTables();
+  if (result == SQLITE_NOTADB) {
+    TP_LOG(kModule, Failure, "The record database has another key and is made anew");
+    database_.reset();
+    for (const char* part : {"", "-journal"}) fs::remove(path_ + part);
+    isNew_ = true;
+    if (!Open()) return false;
+    result = CreateTables();
+  }
+  if (result == SQLITE_OK) return true;
+  Log(__func__, "Failed to create backup info table, ");
+  database_.reset();
+  return false;
+}
+
+bool BRDBMgr::Open() {
+  sqlite3* database = nullptr;
+  const int result = sqlite3_open(path_.c_str(), &database);
+  database_.reset(database);
+  if (result != SQLITE_OK) {
+    Log(__func__, "Failed to open db, ");
+    database_.reset();
+    return false;
+  }
+  std::string key = InstallationText("BackupRecordKey").value_or("");
+  const WipeAtEnd wipe(key);
+  if (!key.empty() &&
+      sqlite3_key(database, key.data(), static_cast<int>(key.size())) == SQLITE_OK) {
+    return true;
+  }
+  TP_LOG(kModule, Failure, "Failed to set encryption key for db");
+  database_.reset();
+  return false;
+}
+
+// The first statement, so it shows whether the key fits.
+int BRDBMgr::CreateTables() {
+  return sqlite3_exec(database_.get(), kCreate, nullptr, nullptr, nullptr);
+}
+
+bool BRDBMgr::Execute(const char* sql) {
+  if (sqlite3_exec(database_.get(), sql, nullptr, nullptr, nullptr) == SQLITE_OK) return true;
+  Log(__func__, "Failed to execute SQL query, ");
+  return false;
+}
+
+BRDBMgr::Key BRDBMgr::KeyOf(const FileChange& file) const {
+  const fs::path path = disk_.GetRelativePathFromMountPoint(file.filePath, file.rootPath.empty());
+  return {path.string(), file.volumeGuid};
+}
+
+BRDBMgr::Records BRDBMgr::GetMatchingRecords(const std::vector<FileChange>& files) {
+  return AtBoundary(kModule, __func__, Records(), [&] {
+    Records records;
+    if (!Init()) return records;
+    const size_t batch = sqlite3_limit(database_.get(), SQLITE_LIMIT_VARIABLE_NUMBER, -1) / 2;
+    for (size_t start = 0; start < files.size(); start += batch) {
+      const size_t count = std::min(batch, files.size() - start);
+      Statement find(database_.get(), BuildSQL(count));
+      if (!find) {
+        Log("GetMatchingRecords", "Failed to prepare SQL, ");
+        return Records();
+      }
+      for (size_t i = 0; i < count; ++i) {
+        const auto [path, volume] = KeyOf(files[start + i]);
+        find.Bind(static_cast<int>(i + 1), path);
+        find.Bind(static_cast<int>(count + i + 1), volume);
+      }
+      while (find.Step() == SQLITE_ROW) {
+        records[{find.Text(2), find.Text(3)}] = {
+            static_cast<uint64_t>(find.Number(1)),
+            FileTime(std::chrono::microseconds(find.Number(0))), "", ""};
+      }
+    }
+    return records;
+  });
+}
+
+bool BRDBMgr::AddOrUpdateRecords(const std::vector<FileChange>& files) {
+  return AtBoundary(kModule, __func__, false, [&] {
+    if (!Init()) return false;
+    Statement write(database_.get(), kWrite);
+    if (!write) {
+      Log("AddOrUpdateRecords", "Failed to prepare SQL, ");
+      return false;
+    }
+    const Transaction transaction(database_.get());
+    if (!Execute("BEGIN IMMEDIATE TRANSACTION;")) return false;
+    for (const FileChange& file : files) {
+      const auto [path, volume] = KeyOf(file);
+      write.Bind(1, path);
+      write.Bind(2, volume);
+      write.Bind(3, file.fileInfo.modifiedTime.time_since_epoch().count());
+      write.Bind(4, static_cast<int64_t>(file.fileInfo.size));
+      if (write.Step() != SQLITE_DONE) Log("AddOrUpdateRecords", "Failed to insert record, ");
+      write.Reset();
+    }
+    return Execute("COMMIT;");
+  });
+}

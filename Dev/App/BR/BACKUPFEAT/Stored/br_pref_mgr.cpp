@@ -1,0 +1,249 @@
+#include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
+
+#include <algorithm>
+#include <functional>
+#include <utility>
+
+#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/encoding.h"
+#include "Dev/Foun/host.h"
+#include "Dev/Foun/json.h"
+#include "Dev/Foun/whole_file.h"
+#include "mac/clock.h"
+
+namespace fs = ghc::filesystem;
+
+namespace {
+
+constexpr wchar_t kModule[] = L"BACKUPFEAT";
+
+// Makes the folder, which also holds "BKPInfo".
+fs::path GetPrefFilePath() {
+  using Host = OSAL::SystemUtilsImplMac;
+  const fs::path folder =
+      Host::MakeNativePath(Host::GetCommonAppStorageDir()) / "Orvenda/Orvenda Talveron/BR";
+  std::error_code error;
+  fs::create_directories(folder, error);
+  if (error) TP_LOG(kModule, Failure, "Failed to create the directory");
+  return folder / "TalBRPref";
+}
+
+// An empty object when there is no file; none when it can't be read.
+std::optional<Json::Value> ReadPrefFile(const fs::path& file) {
+  const std::optional<std::string> text = ReadWholeFile(file);
+  if (!text) {
+    TP_LOG(kModule, Failure, "Failed to open preference file");
+    std::error_code error;
+    if (fs::exists(file, error) || error) return std::nullopt;
+    return Json::Value(Json::objectValue);
+  }
+  std::vector<unsigned char> json;
+  tp_encoder::Base64Decode(json, *text);
+  if (json.empty()) {
+    TP_LOG(kModule, Failure, "Failed to decode backup preference info");
+    return std::nullopt;
+  }
+  std::optional<Json::Value> root = ParseJson(std::string(json.begin(), json.end()));
+  if (root && root->isObject()) return root;
+  TP_LOG(kModule, Failure, "Failed to Parse backup preference info to Json");
+  return std::nullopt;
+}
+
+bool WritePrefFile(const fs::path& file, const Json::Value& root) {
+  const std::string json = JsonText(root);
+  std::string text;
+  tp_encoder::Base64Encode(text, {json.begin(), json.end()});
+  return ReplaceFile(file, text);
+}
+
+void LogUnreadable(const char* operation) {
+  TP_LOG_AS(operation, kModule, Failure, "Failed to read backup preference file");
+}
+
+// Gives `read` what is stored for the drive, if anything is. What it answers comes back, or
+// `nothing`, or `unreadable`.
+template <class Result, class Read>
+Result OfDrive(const char* operation, const std::string& serialNumber, Result unreadable,
+               Result nothing, Read read) {
+  return AtBoundary(kModule, operation, nothing, [&]() -> Result {
+    const std::optional<Json::Value> root = ReadPrefFile(GetPrefFilePath());
+    if (!root) {
+      LogUnreadable(operation);
+      return unreadable;
+    }
+    if (root->empty()) {
+      TP_LOG_AS(operation, kModule, Failure, "Backup preference file does not exist");
+    }
+    const Json::Value& drive = (*root)[serialNumber];
+    return drive.isNull() ? nothing : read(drive);
+  });
+}
+
+// Lets `change` work on what is stored for the drive, and replaces the file.
+bool Change(const char* operation, const std::string& serialNumber,
+            const std::function<void(Json::Value& drive)>& change) {
+  return AtBoundary(kModule, operation, false, [&] {
+    const fs::path file = GetPrefFilePath();
+    const FileLock lock(file.string() + ".lock");
+    std::optional<Json::Value> root = ReadPrefFile(file);
+    if (!root) {
+      LogUnreadable(operation);
+      return false;
+    }
+    Json::Value drive = std::as_const(*root)[serialNumber];
+    const Json::Value before = drive;
+    change(drive);
+    if (drive == before) return true;
+    (*root)[serialNumber] = drive;
+    if (lock && WritePrefFile(file, *root)) return true;
+    TP_LOG_AS(operation, kModule, Failure, "Failed to create backup preference file");
+    return false;
+  });
+}
+
+// The same for the folders that can be restored from one of its volumes.
+void ChangeRestoreList(const char* operation, const std::string& serialNumber,
+                       const std::string& volume,
+                       const std::function<void(std::vector<PATH_INFO>&)>& change) {
+  Change(operation, serialNumber, [&](Json::Value& drive) {
+    if (std::as_const(drive)["VOLUMES"][volume].isNull()) return;
+    Json::Value& stored = drive["VOLUMES"][volume]["RESTORE_LIST"];
+    std::vector<PATH_INFO> folders;
+    ReadJson(stored, folders);
+    change(folders);
+    stored = ToJson(folders, Json::arrayValue);
+  });
+}
+
+void StampNow(Json::Value& drive) {
+  using std::chrono::seconds;
+  const auto now = std::chrono::duration_cast<seconds>(mac::Now().time_since_epoch());
+  drive["RECENT_BKP_TIME"] = Json::UInt64(now.count());
+}
+
+DeviceBackupInfo ScheduleOf(const Json::Value& drive) {
+  return {drive["RECENT_BKP_TIME"].asUInt64(),
+          static_cast<eBACKUP_FREQUENCY>(drive["FREQUENCY"].asInt())};
+}
+
+}  // namespace
+
+BRPrefMgr::Found BRPrefMgr::GetBackupPref(const std::string& serialNumber,
+                                          const std::string& volume,
+                                          BRCommon::BACKUP_PREF& pref) const {
+  const auto read = [&](const Json::Value& drive) {
+    const std::string key = volume.empty() ? drive["CURRENT_TARGET"].asString() : volume;
+    const Json::Value& stored = drive["VOLUMES"][key];
+    if (stored.isNull()) return kNothing;
+    Json::Value json = drive;
+    json["BACKUP_INFO"] = stored["BACKUP_INFO"];
+    pref.SetJson(json);
+    if (pref.method == BACKUP_METHOD_NONE) pref.backupInfo.targetVolInfo = {};
+    return kPref;
+  };
+  return OfDrive(__func__, serialNumber, kUnreadable, kNothing, read);
+}
+
+std::optional<DeviceBackupInfo> BRPrefMgr::UpdatePrefFile(const BRCommon::BACKUP_PREF& pref,
+                                                          const std::string& volume,
+                                                          const std::string& serialNumber,
+                                                          unsigned parts) const {
+  DeviceBackupInfo schedule;
+  const bool isStored = Change(__func__, serialNumber, [&](Json::Value& drive) {
+    drive["METHOD"] = pref.method;
+    drive["FREQUENCY"] = pref.frequency;
+    if (parts & kCurrentTarget) drive["CURRENT_TARGET"] = volume;
+    if (parts & kBackupTime) StampNow(drive);
+    drive["VOLUMES"][volume]["BACKUP_INFO"] = pref.backupInfo.MakeJson();
+    schedule = ScheduleOf(drive);
+  });
+  if (!isStored) return std::nullopt;
+  return schedule;
+}
+
+bool BRPrefMgr::UpdateCurrentTarget(const std::string& volume,
+                                    const std::string& serialNumber) const {
+  return Change(__func__, serialNumber,
+                [&](Json::Value& drive) { drive["CURRENT_TARGET"] = volume; });
+}
+
+std::optional<DeviceBackupInfo> BRPrefMgr::UpdateRecentBkpTime(const std::string& serialNumber,
+                                                               bool isBackedUp) const {
+  DeviceBackupInfo schedule;
+  const bool isStored = Change(__func__, serialNumber, [&](Json::Value& drive) {
+    if (isBackedUp || ScheduleOf(drive).frequency != BACKUP_FREQUENCY_NONE) StampNow(drive);
+    schedule = ScheduleOf(drive);
+  });
+  if (!isStored) return std::nullopt;
+  return schedule;
+}
+
+void BRPrefMgr::RemoveCurrentTargetFolderInfo(const std::string& serialNumber,
+                                              eBACKUP_METHOD method) const {
+  Change(__func__, serialNumber, [&](Json::Value& drive) {
+    if (drive.isNull()) return;
+    drive["METHOD"] = method;
+    for (Json::Value& volume : drive["VOLUMES"]) {
+      Json::Value& folders = volume["BACKUP_INFO"]["BACKUP_FOLDER_INFO"];
+      folders = BRCommon::BACKUP_FOLDER_INFO{{MIME_ALL}, {}}.MakeJson();
+    }
+  });
+}
+
+std::vector<std::string> BRPrefMgr::GetValidTargetVol(const std::string& serialNumber) const {
+  using Volumes = std::vector<std::string>;
+  return OfDrive<Volumes>(__func__, serialNumber, {}, {}, [](const Json::Value& drive) {
+    return drive["VOLUMES"].getMemberNames();
+  });
+}
+
+std::vector<BRCommon::RESTORE_INFO> BRPrefMgr::GetRestoreListForCurrentVolume(
+    const std::string& serialNumber, const std::string& volume) const {
+  using List = std::vector<BRCommon::RESTORE_INFO>;
+  return OfDrive<List>(__func__, serialNumber, {}, {}, [&](const Json::Value& drive) {
+    const Json::Value& stored = drive["VOLUMES"][volume];
+    BRCommon::RESTORE_INFO entry;
+    ReadJson(stored["BACKUP_INFO"]["TARGET_VOL_INFO"], entry.targetPathInfo);
+    entry.targetPathInfo.volGuid = volume;
+    List list;
+    for (const Json::Value& folder : stored["RESTORE_LIST"]) {
+      ReadJson(folder, entry.srcPathInfo);
+      list.push_back(entry);
+    }
+    return list;
+  });
+}
+
+void BRPrefMgr::AddToRestoreList(const std::string& serialNumber, const std::string& volume,
+                                 const std::vector<PATH_INFO>& added) const {
+  ChangeRestoreList(__func__, serialNumber, volume, [&](std::vector<PATH_INFO>& folders) {
+    for (const PATH_INFO& folder : added) {
+      if (std::find(folders.begin(), folders.end(), folder) == folders.end()) {
+        folders.push_back(folder);
+      }
+    }
+  });
+}
+
+void BRPrefMgr::RemoveFolderFromRestoreList(const std::string& serialNumber,
+                                            const std::string& volume,
+                                            const PATH_INFO& folder) const {
+  ChangeRestoreList(__func__, serialNumber, volume, [&](std::vector<PATH_INFO>& folders) {
+    const auto found = std::find_if(folders.begin(), folders.end(), [&](const PATH_INFO& each) {
+      return each.path == folder.path && (folder.volGuid.empty() || each == folder);
+    });
+    if (found != folders.end()) folders.erase(found);
+  });
+}
+
+void BRPrefMgr::MoveRestoreFolders(const std::string& serialNumber, const std::string& volume,
+                                   const std::string& volGuid, const std::string& oldFolder,
+                                   const std::string& newFolder) const {
+  ChangeRestoreList(__func__, serialNumber, volume, [&](std::vector<PATH_INFO>& folders) {
+    for (PATH_INFO& each : folders) {
+      const bool isInside =
+          (each.path + "/").compare(0, oldFolder.size() + 1, oldFolder + "/") == 0;
+      if (isInside && each.volGuid == volGuid) each.path.replace(0, oldFolder.size(), newFolder);
+    }
+  });
+}

@@ -1,0 +1,72 @@
+// The preference file "TalBRPref": for each drive that takes backups its settings, and for each of
+// its volumes what was chosen for it and what can be restored from it. One line of Base64 text:
+//
+//   {"<serial number>":{"CURRENT_TARGET":"<volume UUID>","FREQUENCY":1,"METHOD":1,
+//                       "RECENT_BKP_TIME":1767225600,
+//                       "VOLUMES":{"<volume UUID>":{"BACKUP_INFO":{...},"RESTORE_LIST":[{...}]}}}}
+//
+// A reader always finds a whole file, and changes follow each other, so any thread may call.
+// Nothing throws. A file that can't be read is never replaced.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "Dev/App/BR/BRC/br_common.h"
+
+class BRPrefMgr {
+ public:
+  // What UpdatePrefFile changes beside settings and chosen folders.
+  enum Part : unsigned {
+    kCurrentTarget = 1,  // the volume becomes that of the drive
+    kBackupTime = 2,     // the next automatic backup is due a whole period from now
+  };
+  enum Found { kUnreadable, kNothing, kPref };
+
+  // What is stored for a volume; an empty `volume` is the drive's current target. `pref` is only
+  // filled when there is something. It has no target when the user wants no backup.
+  Found GetBackupPref(const std::string& serialNumber, const std::string& volume,
+                      BRCommon::BACKUP_PREF& pref) const;
+
+  // Stores `pref` for the volume, with the parts named. The time in `pref` is never stored. None:
+  // nothing has changed.
+  std::optional<DeviceBackupInfo> UpdatePrefFile(const BRCommon::BACKUP_PREF& pref,
+                                                 const std::string& volume,
+                                                 const std::string& serialNumber,
+                                                 unsigned parts) const;
+
+  bool UpdateCurrentTarget(const std::string& volume, const std::string& serialNumber) const;
+
+  // Makes now the time of the drive's last backup. One that isn't backed up automatically keeps its
+  // time, unless a backup has just been made.
+  std::optional<DeviceBackupInfo> UpdateRecentBkpTime(const std::string& serialNumber,
+                                                      bool isBackedUp = false) const;
+
+  // Forgets the folders and media chosen for all of the drive's volumes. What can be restored
+  // stays.
+  void RemoveCurrentTargetFolderInfo(const std::string& serialNumber, eBACKUP_METHOD method) const;
+
+  // The UUIDs of the drive's volumes that have taken backups.
+  std::vector<std::string> GetValidTargetVol(const std::string& serialNumber) const;
+
+  // The folders that can be restored from a volume, with both paths and nothing else.
+  std::vector<BRCommon::RESTORE_INFO> GetRestoreListForCurrentVolume(
+      const std::string& serialNumber, const std::string& volume) const;
+
+  // Each folder is listed once; the one that was there first keeps its bookmark.
+  void AddToRestoreList(const std::string& serialNumber, const std::string& volume,
+                        const std::vector<PATH_INFO>& folders) const;
+
+  // The first one with this path, and this UUID if `folder` has one.
+  void RemoveFolderFromRestoreList(const std::string& serialNumber, const std::string& volume,
+                                   const PATH_INFO& folder) const;
+
+  // Of the source volume `volGuid`, what lies in `oldFolder` ("/Volumes/Photos") is from now on
+  // listed in `newFolder` ("/Volumes/Photos 1").
+  void MoveRestoreFolders(const std::string& serialNumber, const std::string& volume,
+                          const std::string& volGuid, const std::string& oldFolder,
+                          const std::string& newFolder) const;
+};

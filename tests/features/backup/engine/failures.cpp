@@ -1,0 +1,130 @@
+// Runs that can't go on, or are told to stop: the answer says why, and the next one completes the
+// work.
+
+#include <cerrno>
+
+#include "tests/features/backup/engine/engine.h"
+#include "tests/support/file_faults.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+class Failures : public BackupEngine {
+ protected:
+  Failures() {
+    for (int i = 0; i < 300; ++i) Write(folder_ / "small" / std::to_string(i), std::string(9, 's'));
+    Write(folder_ / "large", std::string(32 << 20, 'l'));
+  }
+
+  std::vector<unsigned> Errors(const std::vector<BRFeatMsg>& answers) {
+    std::vector<unsigned> errors;
+    for (const BRFeatMsg& answer : answers) {
+      EXPECT_EQ(answer.respType, BRFeatMsg::BR_RESP_STOPPED);
+      errors.push_back(answer.errType);
+    }
+    return errors;
+  }
+
+  bool IsWhole(const fs::path& copy) {
+    return Read(copy / "large").size() == 32 << 20 && Read(copy / "small/299").size() == 9;
+  }
+
+  const Volume store_ = Named("Store"), card_ = Named("CARD");
+  const fs::path folder_ = card_.mountPoint / "2023";
+  const fs::path copy_ = Root(store_).string() + folder_.string();
+  const std::vector<PATH_INFO> chosen_ = {{folder_, "", card_.uuid}};
+};
+
+}  // namespace
+
+TEST_F(Failures, APulledDriveEndsTheRun) {
+  const struct {
+    const char* drive;
+    const char* file;  // that is being copied
+  } cases[] = {{"sata", "large"}, {"sata", "small"}, {"sd-card", "large"}, {"sd-card", "small"}};
+  for (const auto& [drive, file] : cases) {
+    SCOPED_TRACE(std::string(drive) + ", " + file);
+    feature.whileCopying = [drive = drive] { Macctl(std::string("detach ") + drive); };
+    const BRFeatMsg answer =
+        BackUp(store_, {{folder_ / (file == std::string("small") ? file : ""), "", card_.uuid}});
+    EXPECT_EQ(answer.respType, BRFeatMsg::BR_RESP_STOPPED);
+    EXPECT_EQ(answer.errType, BRFeatMsg::kInaccessible);
+    EXPECT_NE(fs::exists(store_.mountPoint), fs::exists(card_.mountPoint))
+        << "nothing in its place";
+
+    Macctl(std::string("attach ") + drive);
+    EXPECT_EQ(At(store_.device).mountPoint, store_.mountPoint);
+    EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+    EXPECT_TRUE(IsWhole(copy_));
+    fs::remove_all(copy_);
+  }
+}
+
+TEST_F(Failures, OnlyAVolumeThatIsFullOrLockedEndsTheRun) {
+  const struct {
+    const char* kind;
+    int call;  // below the copy of the folder
+    int error;
+    unsigned answer;
+  } cases[] = {
+      {"write", 1, ENOSPC, BRFeatMsg::kNoSpaceLeft}, {"close", 1, ENOSPC, BRFeatMsg::kNoSpaceLeft},
+      {"mkdir", 1, ENOSPC, BRFeatMsg::kNoSpaceLeft}, {"open", 2, EROFS, BRFeatMsg::kVolumeLocked},
+      {"write", 1, EFBIG, BRFeatMsg::kDone},         {"write", 1, EIO, BRFeatMsg::kDone},
+  };
+  ASSERT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  for (const auto& [kind, call, error, expected] : cases) {
+    fs::remove_all(copy_);
+    SCOPED_TRACE(std::string(kind) + ", error " + std::to_string(error));
+    EXPECT_EQ(
+        StatusWith(kind, call, std::to_string(error), copy_,
+                   [&, expected = expected] {
+                     PlayedFeature feature;
+                     BackupMgr runs(feature);
+                     runs.Start(BackupOrder{
+                         BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, chosen_)}});
+                     EXPECT_EQ(feature.Await().at(0).errType, expected);
+                   }),
+        0);
+    EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+    EXPECT_TRUE(IsWhole(copy_));
+  }
+}
+
+TEST_F(Failures, AStopEndsTheRunAndAllThatWait) {
+  const BackupOrder manual{BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, chosen_)}};
+  BackupOrder automatic = manual;
+  automatic.respType = BRFeatMsg::BR_RESP_AUTO_BACKUP;
+  feature.whileCopying = [&] { runs.Stop(); };
+  runs.Start(manual);
+  runs.Start(automatic);
+  runs.Start(RestoreOrder{kSata, kCard, {}, {}});
+  EXPECT_THAT(Errors(feature.Await(3)), ElementsAre(6, 6, 6));
+  EXPECT_TRUE(feature.scheduled.empty());
+
+  runs.Start(automatic);
+  const std::vector<BRFeatMsg> answers = feature.Await(2);
+  EXPECT_EQ(answers[0].respType, BRFeatMsg::BR_RESP_AUTO_BACKUP_STARTED);
+  EXPECT_EQ(answers[1].respType, BRFeatMsg::BR_RESP_AUTO_BACKUP);
+  EXPECT_EQ(answers[1].errType, BRFeatMsg::kDone);
+  EXPECT_THAT(feature.scheduled, ElementsAre(kSerial));
+  EXPECT_TRUE(IsWhole(copy_));
+}
+
+TEST_F(Failures, AnAutomaticBackupThatEndsInAVolumeSaysWhyTwice) {
+  feature.whileCopying = [] { Macctl("detach sata"); };
+  runs.Start(
+      BackupOrder{BRFeatMsg::BR_RESP_AUTO_BACKUP, kSata, kSerial, {Chosen(store_, chosen_)}});
+  std::vector<BRFeatMsg> answers = feature.Await(3);
+  answers.erase(answers.begin());
+  EXPECT_THAT(Errors(answers), ElementsAre(10, 10));
+  EXPECT_TRUE(feature.scheduled.empty()) << "it is still due";
+}
+
+TEST_F(Failures, WhatCannotBeReachedIsNoSuccess) {
+  const Volume extra = Named("Extra");
+  Macctl("volume " + extra.device + " encrypted=1 locked=1");
+  EXPECT_EQ(BackUp(extra, chosen_).errType, BRFeatMsg::kVolumeLocked);
+  Macctl("detach sd-card");
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kInaccessible);
+}

@@ -1,0 +1,86 @@
+// Runs that are killed at any file call: each file is the old or the new one, and the next run
+// completes the work.
+
+#include "tests/features/backup/engine/engine.h"
+#include "tests/support/file_faults.h"
+
+namespace {
+
+// The folder `card` has a changed and a new file; the backup of it is older.
+class Interruptions : public BackupEngine, public testing::WithParamInterface<const char*> {
+ protected:
+  Interruptions() {
+    Prepare(folder_);
+    EXPECT_EQ(BackUp(store_, {{folder_, "", ""}}).errType, BRFeatMsg::kDone);
+    copy_ = Root(store_).string() + folder_.string();
+  }
+
+  static void Prepare(const fs::path& folder) {
+    fs::remove_all(folder);
+    Write(folder / "changed", kOld);
+    const auto hourAgo = fs::file_time_type::clock::now() - std::chrono::hours(1);
+    fs::last_write_time(folder / "changed", hourAgo);
+  }
+  static void Change(const fs::path& folder) {
+    Write(folder / "changed", kNew);
+    Write(folder / "May/new", kNew);
+  }
+
+  // Cuts `work` off below `folder`, at each call of the test's kind in turn.
+  template <class Prepare, class Work>
+  void CutOffEverywhere(const fs::path& folder, Prepare prepare, Work work) {
+    bool cut = true;
+    for (int step = 1; cut; ++step) {
+      SCOPED_TRACE(GetParam() + std::string(" ") + std::to_string(step));
+      prepare();
+      cut = IsCutOff(GetParam(), step, folder, [&] {
+        PlayedFeature feature;  // it starts anew in this process
+        BackupMgr runs(feature);
+        work(feature, runs);
+      });
+      const std::string changed = Read(folder / "changed"), added = Read(folder / "May/new");
+      EXPECT_TRUE(changed == kOld || changed == kNew) << changed.size();
+      EXPECT_TRUE(added == "(none)" || added == kNew) << added.size();
+      work(feature, runs);
+      EXPECT_EQ(Read(folder / "changed"), kNew);
+      EXPECT_EQ(Read(folder / "May/new"), kNew);
+      for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+        EXPECT_NE(entry.path().filename().native().front(), '.') << "left behind: " << entry;
+      }
+    }
+  }
+
+  inline static const std::string kOld = std::string(100, 'o'), kNew = std::string(3000, 'n');
+  const Volume store_ = Named("Store"), card_ = Named("CARD");
+  const fs::path folder_ = card_.mountPoint / "2023";
+  fs::path copy_;
+};
+
+INSTANTIATE_TEST_SUITE_P(At, Interruptions,
+                         testing::Values("open", "read", "write", "close", "rename", "mkdir"),
+                         [](const auto& kind) { return std::string(kind.param); });
+
+}  // namespace
+
+TEST_P(Interruptions, ABackupLeavesOldOrNewFiles) {
+  Change(folder_);
+  CutOffEverywhere(
+      copy_, [&] { Prepare(copy_); },
+      [&](PlayedFeature& feature, BackupMgr& runs) {
+        runs.Start(BackupOrder{
+            BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, {{folder_, "", ""}})}});
+        EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kDone);
+      });
+}
+
+TEST_P(Interruptions, ARestoreLeavesOldOrNewFiles) {
+  Change(copy_);
+  const List list = Listed(kCard);
+  ASSERT_EQ(list.modified.at(folder_).size(), 1);
+  CutOffEverywhere(
+      folder_, [&] { Prepare(folder_); },
+      [&](PlayedFeature& feature, BackupMgr& runs) {
+        runs.Start(RestoreOrder{kSata, kCard, list.folders, list.modified});
+        EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kDone);
+      });
+}

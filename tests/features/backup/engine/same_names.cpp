@@ -1,0 +1,112 @@
+// Two volumes have the same name, as camera cards do.
+
+#include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
+#include "tests/features/backup/engine/engine.h"
+#include "tests/support/file_faults.h"
+
+namespace {
+
+class SameNames : public BackupEngine {
+ protected:
+  SameNames() {
+    Macctl("volume " + portable_.device + " name=CARD");
+    Mount({"sd-card", "usb-sata"});
+    Write(Folder(card_) / "1.jpg", "card");
+    Write(Folder(portable_) / "1.jpg", "portable");
+    chosen_ = {{Folder(card_), "", card_.uuid}, {Folder(portable_), "", portable_.uuid}};
+  }
+
+  // Only these, one after another: the first gets the name alone, the second a number behind it.
+  void Mount(const std::vector<std::string>& drives) {
+    Macctl("detach sd-card usb-sata");
+    for (const std::string& drive : drives) Macctl("attach " + drive);
+    for (Volume* volume : {&card_, &portable_}) {
+      volume->mountPoint.clear();
+      Make<ICPLDisk>(feature.Platform())->GetBSDName(volume->uuid, volume->device);
+      volume->mountPoint = At(volume->device).mountPoint;
+    }
+  }
+  static fs::path Folder(const Volume& volume) { return volume.mountPoint / "DCIM"; }
+
+  // Each file comes back to its own volume.
+  void ExpectOwnFilesBack() {
+    fs::remove_all(Folder(card_));
+    fs::remove_all(Folder(portable_));
+    EXPECT_EQ(Restore(kCard, Listed(kCard)).errType, BRFeatMsg::kDone);
+    EXPECT_EQ(Restore(kPortable, Listed(kPortable)).errType, BRFeatMsg::kDone);
+    EXPECT_EQ(Read(Folder(card_) / "1.jpg"), "card");
+    EXPECT_EQ(Read(Folder(portable_) / "1.jpg"), "portable");
+  }
+
+  const Volume store_ = Named("Store");
+  Volume card_ = Named("CARD"), portable_ = Named("Portable");
+  std::vector<PATH_INFO> chosen_;
+};
+
+}  // namespace
+
+TEST_F(SameNames, EachFileGoesBackToItsOwnVolume) {
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  ExpectOwnFilesBack();
+
+  Mount({"usb-sata", "sd-card"});
+  ASSERT_EQ(Folder(portable_), chosen_[0].path) << "they have changed places";
+  ExpectOwnFilesBack();
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  ExpectOwnFilesBack();
+
+  Mount({"usb-sata"});
+  EXPECT_EQ(BackUp(store_, {chosen_[0]}).errType, BRFeatMsg::kInaccessible) << "it is another one";
+  EXPECT_TRUE(Listed(kPortable).folders.size() == 1);
+  Write(Folder(portable_) / "1.jpg", "portable, changed");
+  EXPECT_EQ(BackUp(store_, {chosen_[1]}).errType, BRFeatMsg::kDone);
+  Write(Folder(portable_) / "1.jpg", "portable");
+  EXPECT_EQ(BackUp(store_, {chosen_[1]}).errType, BRFeatMsg::kDone);
+  Mount({"sd-card", "usb-sata"});
+  ExpectOwnFilesBack();
+}
+
+TEST_F(SameNames, AKillBetweenTwoMovesDoesNotMixThemUp) {
+  ASSERT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  const std::vector<std::vector<std::string>> orders = {{"usb-sata", "sd-card"},
+                                                        {"sd-card", "usb-sata"}};
+  bool cut = true;
+  int step = 0;
+  while (cut) {
+    ++step;
+    SCOPED_TRACE("rename " + std::to_string(step));
+    Mount(orders[(step + 1) % 2]);
+    cut = IsCutOff("rename", step, Root(store_) / "Volumes", [&] {
+      PlayedFeature feature;
+      BackupMgr runs(feature);
+      runs.Start(BackupOrder{BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, chosen_)}});
+      EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kDone);
+    });
+    ExpectOwnFilesBack();
+    EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  }
+  EXPECT_GT(step, 3);
+}
+
+// Folders of older backups don't say to whom they belong, and may hold files of both.
+TEST_F(SameNames, WhatTwoHaveInAnOlderBackupStaysInReachOfBoth) {
+  const PATH_INFO one{"/Volumes/Photos/DCIM", "", "A"}, other{"/Volumes/Photos/DCIM", "", "B"};
+  BackupTarget target;
+  target.root = store_.mountPoint;
+  Write(target.root / "Volumes/Photos/DCIM/1.jpg", "of one of them");
+  std::vector<BRCommon::RESTORE_INFO> list(2);
+  list[0].srcPathInfo = one;
+  list[1].srcPathInfo = other;
+
+  VolumeFolders folders(target, list);
+  std::vector<std::string> moves;
+  EXPECT_TRUE(folders.MakeOwn(
+      one, [&](const std::string& volume, const std::string& from, const std::string& to) {
+        moves.push_back(volume + ": " + from + " to " + to);
+      }));
+  EXPECT_THAT(moves, testing::ElementsAre("A: /Volumes/Photos to /Volumes/Photos 1",
+                                          "B: /Volumes/Photos to /Volumes/Photos 1"));
+  EXPECT_FALSE(fs::exists(folders.CopyOf(one))) << "it has a folder of its own now";
+  EXPECT_EQ(Read(folders.CopyOf({"/Volumes/Photos 1/DCIM", "", "A"}) / "1.jpg"), "of one of them");
+  EXPECT_EQ(Read(folders.CopyOf(other) / "1.jpg"), "of one of them");
+}

@@ -1,0 +1,87 @@
+// The records of copied files, on the target's own volume.
+
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+#include <fstream>
+
+#include "Dev/App/BR/BACKUPFEAT/Stored/br_db_mgr.h"
+#include "Dev/Foun/installation.h"
+#include "Dev/Foun/whole_file.h"
+#include "tests/support/machine.h"
+
+namespace fs = ghc::filesystem;
+
+namespace {
+
+FileChange File(const std::string& path, const std::string& volume, uint64_t size, int time = 1) {
+  return {"/x", path, volume, false, {size, FileTime(std::chrono::microseconds(time)), "", ""}};
+}
+
+struct BackupRecords : testing::Test {
+  BackupRecords() { fs::remove(path); }
+
+  // "size time", or "none".
+  std::string RecordOf(BRDBMgr& database, const FileChange& file) {
+    const auto records = database.GetMatchingRecords({file});
+    const auto found = records.find(database.KeyOf(file));
+    if (found == records.end()) return "none";
+    const FileInfo& info = found->second;
+    return std::to_string(info.size) + " " +
+           std::to_string(info.modifiedTime.time_since_epoch().count());
+  }
+
+  control::TestMachine machine;
+  const Owned<ICPLManager> platform{CreateNew_CPL_Manager()};
+  const Owned<ICPLDisk> disk = Make<ICPLDisk>(*platform);
+  const fs::path path = fs::temp_directory_path() / ("TalBRDB-" + std::to_string(getpid()));
+};
+
+TEST_F(BackupRecords, FollowTheVolumeAndAreReplaced) {
+  const uint64_t large = uint64_t{5} << 30;
+  {
+    BRDBMgr database(*disk, path);
+    EXPECT_TRUE(database.AddOrUpdateRecords(
+        {File("/Volumes/Photos/a'b.jpg", "G", 7), File("/Users/ann/ü", "H", 8, -5)}));
+    EXPECT_TRUE(database.IsNew());
+    EXPECT_TRUE(database.AddOrUpdateRecords({File("/Volumes/Photos/a'b.jpg", "G", large, 2)}));
+  }
+  BRDBMgr database(*disk, path);
+  EXPECT_EQ(RecordOf(database, File("/Volumes/Photos 1/a'b.jpg", "G", 0)),
+            std::to_string(large) + " 2");
+  EXPECT_EQ(RecordOf(database, File("/Users/ann/ü", "H", 0)), "8 -5");
+  EXPECT_EQ(RecordOf(database, File("/Users/ann/ü", "G", 0)), "none");
+  EXPECT_FALSE(database.IsNew());
+  EXPECT_EQ(ReadWholeFile(path)->find("SQLite format"), std::string::npos);
+}
+
+// More than one statement can ask for.
+TEST_F(BackupRecords, AnyNumberCanBeAskedFor) {
+  std::vector<FileChange> files;
+  for (int i = 0; i < 40000; ++i) files.push_back(File("/a/" + std::to_string(i), "G", i));
+  BRDBMgr database(*disk, path);
+  ASSERT_TRUE(database.AddOrUpdateRecords(files));
+  EXPECT_EQ(database.GetMatchingRecords(files).size(), files.size());
+  EXPECT_TRUE(database.GetMatchingRecords({}).empty());
+}
+
+// Another key means another program's file, or a damaged one. One that is in use is only busy.
+TEST_F(BackupRecords, UnreadableDatabaseIsMadeAnewAndBusyOneStays) {
+  std::ofstream(path) << std::string(8192, 'x');
+  BRDBMgr database(*disk, path);
+  ASSERT_TRUE(database.AddOrUpdateRecords({File("/a", "G", 7)}));
+  EXPECT_TRUE(database.IsNew());
+
+  sqlite3* writer = nullptr;
+  sqlite3_open(path.c_str(), &writer);
+  const std::string key = InstallationText("BackupRecordKey").value();
+  sqlite3_key(writer, key.data(), static_cast<int>(key.size()));
+  ASSERT_EQ(sqlite3_exec(writer, "BEGIN EXCLUSIVE", nullptr, nullptr, nullptr), SQLITE_OK);
+  BRDBMgr other(*disk, path);
+  EXPECT_FALSE(other.AddOrUpdateRecords({File("/b", "G", 8)}));
+  sqlite3_close(writer);
+  EXPECT_TRUE(other.AddOrUpdateRecords({File("/b", "G", 8)}));
+  EXPECT_EQ(RecordOf(other, File("/a", "G", 0)), "7 1");
+}
+
+}  // namespace
