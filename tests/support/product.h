@@ -96,6 +96,11 @@ class Product {
     EXPECT_TRUE(Ends());
     Start();
   }
+  // The same after a crash, in the middle of whatever it does.
+  void RestartKilled() {
+    service_.endGroup();
+    Start();
+  }
 
  private:
   void Start() {

@@ -2,24 +2,34 @@
 
 #include <gmock/gmock.h>
 
+#include "mac/machine/machine.h"
 #include "tests/support/disk_layouts.h"
 #include "tests/support/product.h"
-#include "tests/support/server.h"
 
 namespace {
 
 // RESP_TYPE and ERR_TYPE of an answer.
 using Result = std::pair<int, int>;
-const Result kErased{6, 0}, kWithoutUnitSize{6, 5}, kVolumeInUse{7, 0}, kNoSuchDrive{7, 0},
-    kDriveRefused{7, 3}, kNotBack{7, 6}, kRefused{5, 0};
+const Result kErased{6, 0}, kWithoutUnitSize{6, 5}, kNotTried{7, 0}, kDriveRefused{7, 3},
+    kNotBack{7, 6}, kRefused{5, 0};
+
+constexpr char kVolumes[] = "msdos EFI 200, apfs{Work, Vault, Notes} 7990",
+               kFormatted[] = "exfat NewVolume/128K 8190",
+               kFormattedOnly[] = "exfat NewVolume 8190";
+
+// "disk5s2"
+std::string NameOfVolume(const std::string& volume) {
+  for (const mac::Value& disk : Macctl("show disks").items()) {
+    if (disk["volume"].asString() == volume) return disk["name"].asString();
+  }
+  ADD_FAILURE() << "no volume " << volume;
+  return "";
+}
 
 class SecureErase : public testing::Test {
  protected:
-  // The service counts drives by their disk numbers.
-  explicit SecureErase(const std::vector<std::string>& drives = {"usb-sata", "usb-nvme"})
-      : product(Product::kBesideTheApplication, drives, "SE") {
-    product.Rescan();  // now there is a server, and it offers the feature
-  }
+  // By which the service knows the drives: at first they are in the order of their disk numbers.
+  enum Index { kSystem, kSata, kUsbSata, kUsbNvme, kThunderbolt };
 
   void Order(int drive, bool reformat) {
     Json::Value command;
@@ -37,9 +47,18 @@ class SecureErase : public testing::Test {
     return Hears();
   }
 
-  static constexpr int kSystem = 0, kUsbSata = 1, kUsbNvme = 2;
-  Product product;
-  const Servers servers;
+  static void Await(const std::function<bool()>& holds) {
+    ASSERT_TRUE(mac::machine::Await(holds, std::chrono::hours(1)));
+  }
+  static void AwaitDeparture() {
+    Await([] { return DiskOf("usb-nvme").empty(); });
+  }
+  static void AwaitPrompt(size_t known) {
+    Await([&] { return Macctl("show prompts").size() > known; });
+  }
+
+  Product product{
+      Product::kBesideTheApplication, {"sata", "usb-sata", "usb-nvme", "thunderbolt"}, "SE"};
 };
 
 }  // namespace
@@ -48,12 +67,65 @@ TEST_F(SecureErase, LeavesTheDriveAsItWasAskedFor) {
   const auto others = AllBut("usb-nvme");
   EXPECT_EQ(Erase(kUsbNvme), kErased);
   EXPECT_EQ(LayoutOf("usb-nvme"), "");
-  for (auto [answer, result, layout] : {std::tuple("grant", kErased, "exfat NewVolume/128K 8190"),
-                                        {"refuse", kWithoutUnitSize, "exfat NewVolume 8190"}}) {
+  for (auto [answer, result, layout] :
+       {std::tuple("grant", kErased, kFormatted), {"refuse", kWithoutUnitSize, kFormattedOnly}}) {
     Macctl(std::string("set prompt ") + answer);
     EXPECT_EQ(Erase(kUsbNvme, true), result);
     EXPECT_EQ(LayoutOf("usb-nvme"), layout);
     product.Rescan();  // it is still listed
+  }
+  EXPECT_EQ(AllBut("usb-nvme"), others);
+}
+
+// While it is away, another user pulls a drive and plugs in others, which get both disk numbers.
+TEST_F(SecureErase, FormatsTheDriveUnderItsNewNumber) {
+  const std::string number = DiskOf("usb-nvme");
+  Macctl("fault relink.back usb-nvme seconds=10");
+  Order(kUsbNvme, true);
+  AwaitDeparture();
+  Macctl("detach usb-sata");
+  Ask("refresh");
+  Macctl("attach image");
+  Macctl("attach corestorage");
+  EXPECT_TRUE(DiskOf("image") == number || DiskOf("corestorage") == number);
+  const auto others = AllBut("usb-nvme");
+  EXPECT_EQ(Hears(), kErased);
+  EXPECT_EQ(LayoutOf("usb-nvme"), kFormatted);
+  EXPECT_NE(DiskOf("usb-nvme"), number);
+  EXPECT_EQ(AllBut("usb-nvme"), others);
+}
+
+TEST_F(SecureErase, TellsWhatItHasNotDone) {
+  const auto others = AllBut("usb-nvme");
+  for (auto [drive, result] : {std::pair(int{kSystem}, kNotTried),
+                               {kSata, kNotTried},
+                               {kUsbSata, kDriveRefused},
+                               {kThunderbolt, kDriveRefused},
+                               {99, kRefused}}) {
+    EXPECT_EQ(Erase(drive), result) << drive;
+  }
+  for (const char* bad : {"{}", R"({"SE_DISK_INDEX":255})", R"({"SE_DISK_INDEX":259})"}) {
+    for (int command : {4, 6, 7}) {
+      Json::Value request = *ParseJson(bad);
+      request["SE_CMD_TYPE"] = command;
+      product.Order(request);
+      EXPECT_EQ(Hears(), kRefused) << command << bad;
+    }
+  }
+
+  const std::tuple<std::string, Result, const char*> kFaults[] = {
+      {"volume.unmount " + NameOfVolume("Vault"), kNotTried, kVolumes},  // somebody uses it
+      {"drive.scsi usb-nvme match=EA5A80 key=5 asc=0x24", kDriveRefused, kVolumes},
+      {"drive.scsi usb-nvme match=EB5A81 key=5 asc=0x24", kDriveRefused, kVolumes},
+      {"drive.nvme usb-nvme match=80 type=0 code=2", kDriveRefused, kVolumes},
+      // It has obeyed, but couldn't say so.
+      {"drive.scsi usb-nvme match=EB5A82 key=5 asc=0x24", kDriveRefused, ""},
+  };
+  for (const auto& [fault, result, layout] : kFaults) {
+    Macctl("fault " + fault + " times=always");
+    EXPECT_EQ(Erase(kUsbNvme, true), result) << fault;
+    Macctl("fault off");
+    EXPECT_EQ(LayoutOf("usb-nvme"), layout) << fault;
   }
   EXPECT_EQ(AllBut("usb-nvme"), others);
 }

@@ -5,7 +5,6 @@
 
 #include "tests/support/disk_layouts.h"
 #include "tests/support/product.h"
-#include "tests/support/server.h"
 
 namespace {
 
@@ -56,9 +55,7 @@ std::string Picked(const std::string& volume, const Json::Value& answer) {
 class Partitions : public testing::Test {
  protected:
   explicit Partitions(const std::vector<std::string>& drives = {"usb-sata", "flash"})
-      : product(Product::kBesideTheApplication, drives, "DP") {
-    product.Rescan();  // the server offers the feature
-  }
+      : product(Product::kBesideTheApplication, drives, "DP") {}
 
   Json::Value Tell(int command, Json::Value members) {
     members["DP_CMD_TYPE"] = command;
@@ -82,7 +79,6 @@ class Partitions : public testing::Test {
   }
 
   Product product;
-  const Servers servers;
 };
 
 class AllDisks : public Partitions {
