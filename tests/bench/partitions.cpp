@@ -34,6 +34,7 @@ std::function<void()> PlatformCalls() {
 class Session {
  public:
   Session() {
+    mac::control::AddProcess(mac::NSUserName(), ProductFile("Tools/TalCLI/bin/TalCLI"));
     while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
     Say("registerName", R"({"uiMsgServerName":"TalCLI-1"})");
     Say("registerFeatCB", R"({"uiMsgServerName":"TalCLI-1","featMsgCallbacks":[")" + kId + "\"]}");

@@ -12,7 +12,7 @@
 #include <string>
 
 #include "Dev/App/TalveronSVC/auto_backups.h"
-#include "Dev/App/TalveronSVC/held_arrivals.h"
+#include "Dev/App/TalveronSVC/held_messages.h"
 #include "Dev/App/TalveronSVC/registrations.h"
 #include "Dev/App/TalveronSVC/reply_queue.h"
 #include "Dev/App/TalveronSVC/subscriptions.h"
@@ -100,6 +100,7 @@ class TalSVC : public ISvcCommon {
   void OnFeatureRequest(const char* text);
   void Broadcast(const char* to, const char* name, Json::Value members);
   bool MayAnnounce() const;
+  void RepeatHeldDepartures(IUIManager& uiManager);
   void AnnounceHeldArrivals(IUIManager& uiManager);
   std::string DevicePath(const std::wstring& deviceText) const;
 
@@ -108,7 +109,7 @@ class TalSVC : public ISvcCommon {
   IUIManager* UIManager() const { return running_; }
 
   SystemNotices notices_;
-  HeldArrivals arrivals_;
+  HeldMessages arrivals_, departures_;
   AutoBackups backups_{*this, [this] { return UIManager(); }};
   F2PMsgCallbackList subscriptions_;
   Registrations registrations_;
