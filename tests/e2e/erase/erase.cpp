@@ -129,3 +129,64 @@ TEST_F(SecureErase, TellsWhatItHasNotDone) {
   }
   EXPECT_EQ(AllBut("usb-nvme"), others);
 }
+
+// It is pulled at each step.
+TEST_F(SecureErase, EndsTrulyWithoutTheDrive) {
+  const auto others = AllBut("usb-nvme");
+  const auto comesBack = [&] {
+    Macctl("attach usb-nvme");
+    product.Rescan();
+  };
+  for (const char* phase : {"EA5A80", "EB5A81", "EB5A82"}) {
+    Macctl(std::string("fault drive.gone usb-nvme match=") + phase);
+    EXPECT_EQ(Erase(kUsbNvme, true), kDriveRefused) << phase;
+    comesBack();
+  }
+
+  Macctl("fault relink.back usb-nvme seconds=10");
+  Order(kUsbNvme, true);
+  AwaitDeparture();
+  Macctl("detach usb-nvme");
+  EXPECT_EQ(Hears(), kNotBack);
+  comesBack();
+
+  Macctl("set prompt hold");
+  const size_t prompts = Macctl("show prompts").size();
+  Order(kUsbNvme, true);
+  AwaitPrompt(prompts);
+  Macctl("detach usb-nvme");
+  Macctl("set prompt grant");
+  EXPECT_EQ(Hears(), kWithoutUnitSize);
+  EXPECT_EQ(AllBut("usb-nvme"), others);
+
+  // Nobody takes the next portable drive for this one.
+  Json::Value registration;
+  registration["uiMsgServerName"] = "TalCLI-1";
+  registration["featMsgCallbacks"].append(product::FeatureId("RIRA"));
+  product.Ask("registerFeatCB", registration);
+  Macctl("attach usb-nvme-finger mode=4 password=secret");
+  EXPECT_EQ(product.Says(14)["dev"]["path"].asString().empty(), false);
+}
+
+// The service is killed at each step.
+TEST_F(SecureErase, CanBeRepeatedAfterACrash) {
+  const auto others = AllBut("usb-nvme");
+  const std::pair<const char*, std::function<void()>> kSteps[] = {
+      {"fault drive.slow usb-nvme match=EB5A81 seconds=20",
+       [] { Await([] { return Macctl("show faults").size() == 0; }); }},
+      {"fault relink.back usb-nvme seconds=10", AwaitDeparture},
+      {"set prompt hold", [known = Macctl("show prompts").size()] { AwaitPrompt(known); }},
+  };
+  for (const auto& [setUp, await] : kSteps) {
+    Macctl(setUp);
+    Order(kUsbNvme, true);
+    await();
+    product.RestartKilled();
+    Macctl("set prompt grant");
+    Await([] { return !DiskOf("usb-nvme").empty(); });
+    product.Rescan();
+    EXPECT_EQ(Erase(kUsbNvme, true), kErased) << setUp;
+    EXPECT_EQ(LayoutOf("usb-nvme"), kFormatted) << setUp;
+  }
+  EXPECT_EQ(AllBut("usb-nvme"), others);
+}
