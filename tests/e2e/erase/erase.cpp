@@ -28,6 +28,10 @@ std::string NameOfVolume(const std::string& volume) {
 
 class SecureErase : public testing::Test {
  protected:
+  explicit SecureErase(const std::vector<std::string>& drives = {"sata", "usb-sata", "usb-nvme",
+                                                                 "thunderbolt"})
+      : product(Product::kBesideTheApplication, drives, "SE") {}
+
   // By which the service knows the drives: at first they are in the order of their disk numbers.
   enum Index { kSystem, kSata, kUsbSata, kUsbNvme, kThunderbolt };
 
@@ -57,8 +61,14 @@ class SecureErase : public testing::Test {
     Await([&] { return Macctl("show prompts").size() > known; });
   }
 
-  Product product{
-      Product::kBesideTheApplication, {"sata", "usb-sata", "usb-nvme", "thunderbolt"}, "SE"};
+  Product product;
+};
+
+class InTrouble : public SecureErase {
+ protected:
+  InTrouble() : SecureErase({"usb-nvme"}) {}
+
+  static constexpr int kDrive = 1;
 };
 
 }  // namespace
@@ -131,7 +141,7 @@ TEST_F(SecureErase, TellsWhatItHasNotDone) {
 }
 
 // It is pulled at each step.
-TEST_F(SecureErase, EndsTrulyWithoutTheDrive) {
+TEST_F(InTrouble, EndsTrulyWithoutTheDrive) {
   const auto others = AllBut("usb-nvme");
   const auto comesBack = [&] {
     Macctl("attach usb-nvme");
@@ -139,12 +149,12 @@ TEST_F(SecureErase, EndsTrulyWithoutTheDrive) {
   };
   for (const char* phase : {"EA5A80", "EB5A81", "EB5A82"}) {
     Macctl(std::string("fault drive.gone usb-nvme match=") + phase);
-    EXPECT_EQ(Erase(kUsbNvme, true), kDriveRefused) << phase;
+    EXPECT_EQ(Erase(kDrive, true), kDriveRefused) << phase;
     comesBack();
   }
 
   Macctl("fault relink.back usb-nvme seconds=10");
-  Order(kUsbNvme, true);
+  Order(kDrive, true);
   AwaitDeparture();
   Macctl("detach usb-nvme");
   EXPECT_EQ(Hears(), kNotBack);
@@ -152,7 +162,7 @@ TEST_F(SecureErase, EndsTrulyWithoutTheDrive) {
 
   Macctl("set prompt hold");
   const size_t prompts = Macctl("show prompts").size();
-  Order(kUsbNvme, true);
+  Order(kDrive, true);
   AwaitPrompt(prompts);
   Macctl("detach usb-nvme");
   Macctl("set prompt grant");
@@ -169,7 +179,7 @@ TEST_F(SecureErase, EndsTrulyWithoutTheDrive) {
 }
 
 // The service is killed at each step.
-TEST_F(SecureErase, CanBeRepeatedAfterACrash) {
+TEST_F(InTrouble, CanBeRepeatedAfterACrash) {
   const auto others = AllBut("usb-nvme");
   const std::pair<const char*, std::function<void()>> kSteps[] = {
       {"fault drive.slow usb-nvme match=EB5A81 seconds=20",
@@ -179,13 +189,13 @@ TEST_F(SecureErase, CanBeRepeatedAfterACrash) {
   };
   for (const auto& [setUp, await] : kSteps) {
     Macctl(setUp);
-    Order(kUsbNvme, true);
+    Order(kDrive, true);
     await();
     product.RestartKilled();
     Macctl("set prompt grant");
     Await([] { return !DiskOf("usb-nvme").empty(); });
     product.Rescan();
-    EXPECT_EQ(Erase(kUsbNvme, true), kErased) << setUp;
+    EXPECT_EQ(Erase(kDrive, true), kErased) << setUp;
     EXPECT_EQ(LayoutOf("usb-nvme"), kFormatted) << setUp;
   }
   EXPECT_EQ(AllBut("usb-nvme"), others);

@@ -221,13 +221,14 @@ TEST_F(Partitions, StayWhenTheCommandMeansNoDisk) {
       EXPECT_TRUE(refused || (answer["RESP_TYPE"] == command && answer["ERR_TYPE"] == command))
           << command << " " << why << " " << answer;
     };
-    // 255 is the number's turn, and that is 0: the running system's disk.
-    for (const std::string bad : {"null", "-1", "256", "\"1\"", "99", "255"}) {
+    for (const std::string bad : {"null", "-1", "256", "\"1\"", "99"}) {
       Json::Value request = fitting;
       request["DP_DISK_INDEX"] = (*ParseJson("[" + bad + "]"))[0];
       refuses(request, "index " + bad);
     }
-    for (const std::string bad : {"null", "255", "256", "99"}) {
+    std::vector<std::string> numbers = {"null", "255", "256", "99"};
+    if (command == 2) numbers.push_back("0");  // of the running system
+    for (const std::string& bad : numbers) {
       Json::Value request = fitting;
       request["DP_DISK_INDEX"] = 255;
       request["PHYSICAL_DRIVE_NUMBER"] = (*ParseJson("[" + bad + "]"))[0];
