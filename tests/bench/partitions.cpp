@@ -40,6 +40,7 @@ class Session {
     Say("registerFeatCB", R"({"uiMsgServerName":"TalCLI-1","featMsgCallbacks":[")" + kId + "\"]}");
     do Say("queryState", "{}");
     while (port_.Next(1min).find("idle") == std::string::npos);
+    std::this_thread::sleep_for(5s);  // until it has come to rest
   }
   ~Session() { service_.endGroup(); }
 
