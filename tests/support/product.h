@@ -98,9 +98,10 @@ class Product {
     EXPECT_TRUE(Ends());
     Start();
   }
-  // The same after a crash, in the middle of whatever it does.
-  void RestartKilled() {
-    service_.endGroup();
+  // It is killed, and starts anew.
+  void Crash() {
+    kill(service_.processIdentifier(), SIGKILL);
+    StatusOf(service_);
     Start();
   }
 

@@ -191,7 +191,7 @@ TEST_F(InTrouble, CanBeRepeatedAfterACrash) {
     Macctl(setUp);
     Order(kDrive, true);
     await();
-    product.RestartKilled();
+    product.Crash();
     Macctl("set prompt grant");
     Await([] { return !DiskOf("usb-nvme").empty(); });
     product.Rescan();
