@@ -137,6 +137,13 @@ TEST_F(SecureErase, TellsWhatItHasNotDone) {
     Macctl("fault off");
     EXPECT_EQ(LayoutOf("usb-nvme"), layout) << fault;
   }
+
+  Macctl("detach usb-nvme");
+  Macctl("attach usb-nvme mode=4 password=secret");
+  product.Rescan();
+  const auto shown = VolumesOf("usb-nvme");
+  EXPECT_EQ(Erase(kUsbNvme, true), kDriveRefused) << "locked";
+  EXPECT_EQ(VolumesOf("usb-nvme"), shown);
   EXPECT_EQ(AllBut("usb-nvme"), others);
 }
 

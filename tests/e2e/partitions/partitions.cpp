@@ -174,6 +174,7 @@ TEST_P(EachVersion, ChangesTheDiskThatWasPicked) {
            "DELETE_AND_RESIZE_PARTITION_DETAILS_DELETE_PART_MOUNT_POINT":"#New",
            "DELETE_AND_RESIZE_PARTITION_DETAILS_DELETE_PART_FILE_SYSTEM":1})",
        "- 200, exfat Фильмы 1024, apfs{Work} 6966"},
+      {2, R"({"PARTITION_STYLE":0,"CREATE_PARTITIONS_LIST":[]})", ""},
   };
   Json::Value answer;
   for (const auto& step : kSteps) {

@@ -4,17 +4,13 @@
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/CPL/disk.h"
 #include "Dev/Foun/export.h"
+#include "Dev/Foun/json_utility.h"
 #include "mac/clock.h"
 
 namespace {
 
 constexpr wchar_t kModule[] = L"ERASEFEAT";
 constexpr char kCommand[] = "ProcessSECmd";  // all commands log as one function
-
-std::vector<uint8_t> BytesOf(const std::wstring& text) {
-  const std::string bytes = tp_strutils::WideToUTF8(text);
-  return {bytes.begin(), bytes.end()};
-}
 
 }  // namespace
 
@@ -50,8 +46,8 @@ std::string ERASEFEAT::ListUSBDisks(const SEPresMsg& request) {
   answer.diskIndex = request.diskIndex;
   const bool listed = logic_ && logic_->GetUSBDiskList() == 1;
   for (unsigned char i = 0; listed && i < logic_->GetUSBDiskCount(); ++i) {
-    answer.usbDisks.push_back({BytesOf(logic_->GetUSBDriveInfo(i)),
-                               BytesOf(logic_->GetUSBDriveLabel(i)),
+    answer.usbDisks.push_back({JsonUtility::BytesOf(logic_->GetUSBDriveInfo(i)),
+                               JsonUtility::BytesOf(logic_->GetUSBDriveLabel(i)),
                                logic_->GetPhysicalDriveNum(i)});
   }
   return answer.ToStr();
