@@ -58,7 +58,10 @@ void Relinks::Away::IsBack(const std::string& path) {
 bool Relinks::IsNews(IPSSD::eDeviceEvent event, const std::string& path) {
   const bool hasLeft = event == IPSSD::eDeviceEvent_Left;
   std::unique_lock lock(s_table.mutex);
-  mac::AwaitOther(s_table.changed, lock, std::chrono::minutes(1), [] { return s_table.away == 0; });
+  // A drive may be away for 20 s, and then its record is read.
+  const mac::Deadline limit(std::chrono::minutes(1), std::chrono::seconds(10));
+  while (s_table.away > 0 && limit.Left().count() > 0)
+    s_table.changed.wait_for(lock, std::chrono::milliseconds(10));
 
   const std::string device = DeviceIn(path);
   // A drive on Thunderbolt may leave without a word of which one it was.

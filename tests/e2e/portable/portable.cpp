@@ -181,7 +181,7 @@ TEST(PortableDrives, ThatArriveDuringARescanAreAnnounced) {
     Macctl("attach " + drive + " mode=4 area=7 password=" + kPassword);
   std::map<int, int> announced;
   for (size_t i = 0; i < open.size() + locked.size(); ++i)
-    ++announced[product.Says({14, 25})["RESP_TYPE"].asInt()];
+    ++announced[product.Says()["RESP_TYPE"].asInt()];
   EXPECT_EQ(announced, (std::map<int, int>{{14, 2}, {25, 4}}));
 }
 

@@ -6,6 +6,7 @@
 #include <random>
 #include <thread>
 
+#include "Dev/ZOR/ZORCommon/portable_ssd.h"
 #include "feature.h"
 
 namespace {
@@ -33,10 +34,15 @@ class Refreshing {
   }};
 };
 
-std::string NameOn(const std::string& drive) {
-  return Macctl("drive " + drive)["options"]["name"].asString();
+// What its owner does next with a drive in this mode.
+int NextCommand(int mode) {
+  constexpr int kSetPassword = 4, kUnlock = 5, kRemovePassword = 6;
+  return mode == ISIL_PortableSSD::eMode_SecurityOff ? kSetPassword
+         : mode == ISIL_PortableSSD::eMode_Unlocked  ? kRemovePassword
+                                                     : kUnlock;
 }
 
+// Each drive has a password of its own, and none ever gets that of another.
 TEST(Index, MeansOneDriveWhileOthersComeAndGo) {
   const std::vector<std::string> drives = {"usb-sata", "usb-nvme", "morvel", "zaphe"};
   Feature feature({"sata", drives[0], drives[1], drives[2], drives[3]});
@@ -44,32 +50,26 @@ TEST(Index, MeansOneDriveWhileOthersComeAndGo) {
   feature.Rescan();
   std::map<std::string, unsigned> indexes;
   for (const std::string& drive : drives) {
-    Macctl("drive " + drive + " mode=2 name=");
+    Macctl("drive " + drive + " mode=2");
     indexes[drive] = feature.NumberOf(drive);
   }
 
   std::mt19937 random(1);
   const auto any = [&] { return drives[random() % drives.size()]; };
   int reached = 0;
-  {
-    const Refreshing refreshing(feature);
-    for (int i = 0; i < Requests(); ++i) {
-      const std::string moved = any(), asked = any();
-      Macctl((DiskOf(moved).empty() ? "attach " : "detach ") + moved);
-      Json::Value naming = OnDisk(indexes[asked]);
-      naming["name"] = asked;
-      reached += feature.Result(Command(16, naming)) == Done;
-      const Json::Value state = feature.Ask(Command(2, OnDisk(indexes[asked])));
-      if (state["ERROR"] != 1) continue;
-      const std::string name = state["Result"]["MasterUserName"].asString();
-      EXPECT_TRUE(name.empty() || name == asked) << asked << " " << name;
-    }
+  const Refreshing refreshing(feature);
+  for (int i = 0; i < Requests(); ++i) {
+    const std::string moved = any(), asked = any();
+    Macctl((DiskOf(moved).empty() ? "attach " : "detach ") + moved);
+    const Json::Value drive = OnDisk(indexes[asked], asked);
+    const Json::Value state = feature.Ask(Command(2, drive));
+    if (state["ERROR"] != 1) continue;
+    const Result result =
+        feature.Result(Command(NextCommand(state["Result"]["Mode"].asInt()), drive));
+    EXPECT_NE(result, Failed(7)) << "another one's password: " << asked;
+    reached += result == Done;
   }
   EXPECT_GT(reached, 0);
-  for (const std::string& drive : drives) {
-    const std::string name = NameOn(drive);
-    EXPECT_TRUE(name.empty() || name == drive) << drive << " " << name;
-  }
 }
 
 // The drive needs 3 s to come back, and a second user refreshes at every moment.

@@ -8,6 +8,7 @@
 #include "Dev/Foun/json.h"
 #include "Dev/Pres/UIMGR/Updates/portable_package.h"
 #include "Dev/Pres/UIMGR/Updates/rira_update.h"
+#include "Dev/ZOR/ZORCommon/manager.h"
 #include "outside/include/featmodules.h"
 
 using Drive = AdditionalFeatureForOneDrive;
@@ -149,7 +150,8 @@ class PortableUpdate {
     const int result = AtBoundary(L"UIMGR", kFunction, 0, [&] {
       return updater->Relink(static_cast<unsigned char>(drive_.index));
     });
-    if (result != 1) TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed relink");
+    const bool isBack = run_.common.GetFEATMODULES()->GetDevIndexList()->IsThere(drive_.index);
+    if (result != 1 || !isBack) TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed relink");
     TP_LOG_AS(kFunction, L"UIMGR", Info, L"RIRA update completed");
     return FWU_DONE;
   }
