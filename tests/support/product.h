@@ -6,7 +6,6 @@
 #pragma once
 
 #include <optional>
-#include <set>
 
 #include "Dev/Foun/ProductData/features.h"
 #include "tests/support/interface_port.h"
@@ -60,14 +59,13 @@ class Product {
         Next([](const Json::Value& message) { return message["cmd"] == "featCMD_Result"; });
     return ParseJson(result["param"]["msg"].asString()).value_or("no JSON");
   }
-  // The next with one of these RESP_TYPEs. Those before it are dropped.
-  Json::Value Says(const std::set<int>& types) {
+  // The next with this RESP_TYPE. Those before it are dropped.
+  Json::Value Says(int type) {
     Json::Value said;
     do said = Says();
-    while (said.isObject() && types.count(said["RESP_TYPE"].asInt()) == 0);
+    while (said.isObject() && said["RESP_TYPE"] != type);
     return said;
   }
-  Json::Value Says(int type) { return Says(std::set<int>{type}); }
   // The next message with this "cmd".
   Json::Value Hears(const std::string& command) {
     return Next([&](const Json::Value& message) { return message["cmd"] == command; });
