@@ -11,7 +11,7 @@
 //     });
 //   }
 //   std::string NRFeatMsg::ToStr() const {
-//     return MessageText(L"NRC", [this](Json::Value& json) { json = ToJson(*this); });
+//     return MessageText(L"NRC", [this](Json::Value& json) { AddMembers(json, *this); });
 //   }
 //
 // Members may be truth values, numbers, enumerators, texts (wide ones travel as UTF-8), records
@@ -64,10 +64,21 @@ inline constexpr bool kHasSetJson = false;
 template <class Value>
 inline constexpr bool kHasSetJson<Value, std::void_t<decltype(&Value::SetJson)>> = true;
 
+template <class Value>
+Json::Value ToJson(const Value& value);
+template <class Value>
+Json::Value ToJson(const Value& value, Json::ValueType whenEmpty) {
+  Json::Value json = ToJson(value);
+  return json.isNull() ? whenEmpty : json;
+}
+
+// Adds a record's members to those that `json` has.
 template <class Record>
-Json::Value MembersToJson(const Record& record);
-template <class Record>
-void ReadMembers(const Json::Value& json, Record& record);
+void AddMembers(Json::Value& json, const Record& record) {
+  std::apply(
+      [&](auto... key) { ((json[key.name] = ToJson(record.*key.member, key.whenEmpty)), ...); },
+      Record::kKeys);
+}
 
 // An empty vector is null.
 template <class Value>
@@ -87,27 +98,17 @@ Json::Value ToJson(const Value& value) {
   } else if constexpr (kHasMakeJson<Value>) {
     return value.MakeJson();
   } else if constexpr (std::is_class_v<Value> && !std::is_same_v<Value, std::string>) {
-    return MembersToJson(value);
+    Json::Value members;
+    AddMembers(members, value);
+    return members;
   } else {
     return value;
   }
 }
 
-template <class Value>
-Json::Value ToJson(const Value& value, Json::ValueType whenEmpty) {
-  Json::Value json = ToJson(value);
-  return json.isNull() ? whenEmpty : json;
-}
-
 // By the record's table.
 template <class Record>
-Json::Value MembersToJson(const Record& record) {
-  Json::Value members;
-  std::apply(
-      [&](auto... key) { ((members[key.name] = ToJson(record.*key.member, key.whenEmpty)), ...); },
-      Record::kKeys);
-  return members;
-}
+void ReadMembers(const Json::Value& json, Record& record);
 
 // What is missing becomes false, 0 or empty; a number is cut to the member's size. Throws
 // Json::Exception at the first value of another kind; what comes after it stays as it was.

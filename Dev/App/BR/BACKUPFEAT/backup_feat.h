@@ -97,8 +97,7 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
 
   const BRPrefMgr prefs_{};
   const BackupInfoFile schedule_{kModule};
-  std::atomic<bool> stopsMeasuring_ =
-      false;  // set by a stop, while another command measures folders
+  std::atomic<bool> stopsMeasuring_ = false;  // a stop came while another command counts files
   BKPScheduler scheduler_;
   BackupMgr runs_{*this};
 };

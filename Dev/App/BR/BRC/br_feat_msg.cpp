@@ -103,7 +103,8 @@ void BRFeatMsg::FILE_SIZE_INFO::Add(eMIME_TYPE type, uint64_t size) {
 }
 
 Json::Value BRFeatMsg::FILE_SIZE_INFO::MakeJson() const {
-  Json::Value json = MembersToJson(*this);
+  Json::Value json;
+  AddMembers(json, *this);
   if (selFolderPath.empty()) {
     json["TOTAL_LOCAL_MEDIA_ASSET_COUNT"] = ToJson(totalLocalMediaAssetCount);
     json["TOTAL_CLOUD_MEDIA_ASSET_COUNT"] = ToJson(totalCloudMediaAssetCount);
@@ -112,7 +113,8 @@ Json::Value BRFeatMsg::FILE_SIZE_INFO::MakeJson() const {
 }
 
 Json::Value BRFeatMsg::VOLUME_INFO::MakeJson() const {
-  Json::Value json = MembersToJson(*this);
+  Json::Value json;
+  AddMembers(json, *this);
   json["DRIVE_LETTER"] = JsonUtility::MakeJsonFromByteVector(driveLetter);
   json["VOLUME_NAME"] = JsonUtility::MakeJsonFromByteVector(volumeName);
   if (!apfsVolList.empty()) json["APFS_VOL_LIST"] = ToJson(apfsVolList);
