@@ -53,14 +53,17 @@ class Product {
     });
   }
 
-  // What the feature says with this RESP_TYPE, as an answer or of itself.
+  // What the feature says next, as an answer or of itself.
+  Json::Value Says() {
+    const Json::Value result =
+        Next([](const Json::Value& message) { return message["cmd"] == "featCMD_Result"; });
+    return ParseJson(result["param"]["msg"].asString()).value_or("no JSON");
+  }
+  // The next with this RESP_TYPE. Those before it are dropped.
   Json::Value Says(int type) {
     Json::Value said;
-    Next([&](const Json::Value& message) {
-      if (message["cmd"] != "featCMD_Result") return false;
-      said = ParseJson(message["param"]["msg"].asString()).value_or("no JSON");
-      return said["RESP_TYPE"] == type;
-    });
+    do said = Says();
+    while (said.isObject() && said["RESP_TYPE"] != type);
     return said;
   }
   // The next message with this "cmd".

@@ -64,21 +64,10 @@ inline constexpr bool kHasSetJson = false;
 template <class Value>
 inline constexpr bool kHasSetJson<Value, std::void_t<decltype(&Value::SetJson)>> = true;
 
-template <class Value>
-Json::Value ToJson(const Value& value);
-template <class Value>
-Json::Value ToJson(const Value& value, Json::ValueType whenEmpty) {
-  Json::Value json = ToJson(value);
-  return json.isNull() ? whenEmpty : json;
-}
-
-// Adds a record's members to those that `json` has.
 template <class Record>
-void AddMembers(Json::Value& json, const Record& record) {
-  std::apply(
-      [&](auto... key) { ((json[key.name] = ToJson(record.*key.member, key.whenEmpty)), ...); },
-      Record::kKeys);
-}
+Json::Value MembersToJson(const Record& record);
+template <class Record>
+void ReadMembers(const Json::Value& json, Record& record);
 
 // An empty vector is null.
 template <class Value>
@@ -98,17 +87,31 @@ Json::Value ToJson(const Value& value) {
   } else if constexpr (kHasMakeJson<Value>) {
     return value.MakeJson();
   } else if constexpr (std::is_class_v<Value> && !std::is_same_v<Value, std::string>) {
-    Json::Value members;
-    AddMembers(members, value);
-    return members;
+    return MembersToJson(value);
   } else {
     return value;
   }
 }
 
-// By the record's table.
+template <class Value>
+Json::Value ToJson(const Value& value, Json::ValueType whenEmpty) {
+  Json::Value json = ToJson(value);
+  return json.isNull() ? whenEmpty : json;
+}
+
+// Adds a record's members, by its table, to those that `json` has.
 template <class Record>
-void ReadMembers(const Json::Value& json, Record& record);
+void AddMembers(Json::Value& json, const Record& record) {
+  std::apply(
+      [&](auto... key) { ((json[key.name] = ToJson(record.*key.member, key.whenEmpty)), ...); },
+      Record::kKeys);
+}
+template <class Record>
+Json::Value MembersToJson(const Record& record) {
+  Json::Value members;
+  AddMembers(members, record);
+  return members;
+}
 
 // What is missing becomes false, 0 or empty; a number is cut to the member's size. Throws
 // Json::Exception at the first value of another kind; what comes after it stays as it was.

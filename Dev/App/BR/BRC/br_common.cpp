@@ -3,22 +3,11 @@
 namespace {
 
 template <class Record>
-Json::Value Written(const Record& record) {
-  Json::Value json;
-  AddMembers(json, record);
-  return json;
-}
-
-template <class Record>
 bool Read(const Json::Value& json, Record& record) {
   return Attempt(L"BRC", "SetJson", [&] { ReadMembers(json, record); });
 }
 
 }  // namespace
-
-Json::Value BRCommon::BACKUP_FOLDER_INFO::MakeJson() const { return Written(*this); }
-Json::Value BRCommon::BACKUP_INFO::MakeJson() const { return Written(*this); }
-Json::Value BRCommon::BACKUP_PREF::MakeJson() const { return Written(*this); }
 
 bool BRCommon::BACKUP_FOLDER_INFO::SetJson(const Json::Value& json) {
   *this = {};
@@ -32,7 +21,7 @@ bool BRCommon::BACKUP_PREF::SetJson(const Json::Value& json) { return Read(json,
 bool BRCommon::RESTORE_INFO::SetJson(const Json::Value& json) { return Read(json, *this); }
 
 Json::Value BRCommon::RESTORE_INFO::MakeJson() const {
-  Json::Value json = Written(*this);
+  Json::Value json = MembersToJson(*this);
   json["RESTORE_SRC_DRIVE_LETTER"] = srcDriveLetter;
   return json;
 }

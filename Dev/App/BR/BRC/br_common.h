@@ -68,7 +68,7 @@ class BRCommon {
     std::vector<eMIME_TYPE> mimeTypes;  // with MIME_ALL: every file
     std::vector<PATH_INFO> srcFolderList;
 
-    Json::Value MakeJson() const;
+    Json::Value MakeJson() const { return MembersToJson(*this); }
     bool SetJson(const Json::Value& json);
     static constexpr auto kKeys =
         JsonKeys(JsonKey{"MIME_TYPE", &BACKUP_FOLDER_INFO::mimeTypes, Json::arrayValue},
@@ -80,7 +80,7 @@ class BRCommon {
     BACKUP_FOLDER_INFO backupFolderInfo;
     PATH_INFO targetVolInfo;
 
-    Json::Value MakeJson() const;
+    Json::Value MakeJson() const { return MembersToJson(*this); }
     bool SetJson(const Json::Value& json);
     static constexpr auto kKeys =
         JsonKeys(JsonKey{"BACKUP_FOLDER_INFO", &BACKUP_INFO::backupFolderInfo},
@@ -94,7 +94,7 @@ class BRCommon {
     eBACKUP_FREQUENCY frequency = BACKUP_FREQUENCY_NONE;
     BACKUP_INFO backupInfo;
 
-    Json::Value MakeJson() const;
+    Json::Value MakeJson() const { return MembersToJson(*this); }
     bool SetJson(const Json::Value& json);
     static constexpr auto kKeys = JsonKeys(JsonKey{"RECENT_BKP_TIME", &BACKUP_PREF::recentBkpTime},
                                            JsonKey{"METHOD", &BACKUP_PREF::method},

@@ -103,8 +103,7 @@ void BRFeatMsg::FILE_SIZE_INFO::Add(eMIME_TYPE type, uint64_t size) {
 }
 
 Json::Value BRFeatMsg::FILE_SIZE_INFO::MakeJson() const {
-  Json::Value json;
-  AddMembers(json, *this);
+  Json::Value json = MembersToJson(*this);
   if (selFolderPath.empty()) {
     json["TOTAL_LOCAL_MEDIA_ASSET_COUNT"] = ToJson(totalLocalMediaAssetCount);
     json["TOTAL_CLOUD_MEDIA_ASSET_COUNT"] = ToJson(totalCloudMediaAssetCount);
@@ -113,8 +112,7 @@ Json::Value BRFeatMsg::FILE_SIZE_INFO::MakeJson() const {
 }
 
 Json::Value BRFeatMsg::VOLUME_INFO::MakeJson() const {
-  Json::Value json;
-  AddMembers(json, *this);
+  Json::Value json = MembersToJson(*this);
   json["DRIVE_LETTER"] = JsonUtility::MakeJsonFromByteVector(driveLetter);
   json["VOLUME_NAME"] = JsonUtility::MakeJsonFromByteVector(volumeName);
   if (!apfsVolList.empty()) json["APFS_VOL_LIST"] = ToJson(apfsVolList);

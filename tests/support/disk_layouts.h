@@ -1,28 +1,33 @@
-#include "tests/platform/partitions/machine_layout.h"
+// The disks of the whole machine, as one text for each drive.
+
+#pragma once
 
 #include <algorithm>
+#include <map>
 #include <sstream>
+#include <string>
+#include <vector>
 
 #include "mac/disks/state.h"
 
+namespace disk_layouts {
+
 using namespace mac::disks;
 
-namespace {
-
-State Present() {
+inline State Present() {
   State state;
   mac::machine::Read([&](mac::machine::Database& database) { state = Load(database); });
   return state;
 }
 
-std::vector<PartitionRow*> InOrder(State& state, const std::string& drive) {
+inline std::vector<PartitionRow*> InOrder(State& state, const std::string& drive) {
   std::vector<PartitionRow*> partitions = state.On(drive, kUserArea);
   std::sort(partitions.begin(), partitions.end(),
             [](auto* left, auto* right) { return left->start < right->start; });
   return partitions;
 }
 
-std::string NameOf(const VolumeRow& volume) {
+inline std::string NameOf(const VolumeRow& volume) {
   std::string text = volume.name;
   for (const std::string& flag : volume.flags) {
     if (flag.rfind("block=", 0) != 0) continue;
@@ -32,9 +37,12 @@ std::string NameOf(const VolumeRow& volume) {
   return text;
 }
 
-}  // namespace
+}  // namespace disk_layouts
 
-std::string LayoutOf(const std::string& drive) {
+// What a user asked for: "exfat Films/32K 1024, apfs{Work, Notes} 2048" - partitions in order, with
+// allocation unit sizes that were chosen, and sizes in MiB.
+inline std::string LayoutOf(const std::string& drive) {
+  using namespace disk_layouts;
   State state = Present();
   std::string text;
   for (const PartitionRow* partition : InOrder(state, drive)) {
@@ -51,7 +59,10 @@ std::string LayoutOf(const std::string& drive) {
   return text;
 }
 
-std::map<std::string, std::string> AllBut(const std::string& drive) {
+// Everything that a command could change on each drive but the one named: places, identities,
+// contents, mount points.
+inline std::map<std::string, std::string> AllBut(const std::string& drive) {
+  using namespace disk_layouts;
   State state = Present();
   std::map<std::string, std::string> drives;
   for (const DriveRow& row : state.drives) {
