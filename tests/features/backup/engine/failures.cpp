@@ -128,3 +128,37 @@ TEST_F(Failures, WhatCannotBeReachedIsNoSuccess) {
   Macctl("detach sd-card");
   EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kInaccessible);
 }
+
+TEST_F(Failures, ARestoreThatLeavesAFileOutSaysSo) {
+  ASSERT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  fs::remove(folder_ / "large");
+  fs::remove(folder_ / "small/7");
+  const List list = Listed(kCard);
+  EXPECT_EQ(StatusWith("write", 1, std::to_string(EIO), folder_,
+                       [&] {
+                         PlayedFeature feature;
+                         BackupMgr runs(feature);
+                         runs.Start(RestoreOrder{kSata, kCard, list.folders, {}});
+                         EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kFailed);
+                       }),
+            0);
+  EXPECT_NE(fs::exists(folder_ / "large"), fs::exists(folder_ / "small/7")) << "it went on";
+  EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone);
+  EXPECT_TRUE(IsWhole(folder_));
+}
+
+// Its records come later, and its folders are entered before it copies.
+TEST_F(Failures, WhatAKilledFirstRunHasCopiedCanBeRestored) {
+  fs::create_directories(copy_.parent_path().parent_path());
+  EXPECT_TRUE(IsCutOff("rename", 200, store_.mountPoint, [&] {
+    PlayedFeature feature;
+    BackupMgr runs(feature);
+    runs.Start(BackupOrder{BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, chosen_)}});
+    feature.Await();
+  }));
+  fs::remove_all(folder_);
+  const List list = Listed(kCard);
+  ASSERT_EQ(list.folders.size(), 1);
+  EXPECT_GT(list.folders[0].restoreFileCount, 100);
+  EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone);
+}
