@@ -121,9 +121,12 @@ void StampNow(Json::Value& drive) {
   drive["RECENT_BKP_TIME"] = Json::UInt64(now.count());
 }
 
+// The frequency stays stored when the user wants no automatic backup any more.
 DeviceBackupInfo ScheduleOf(const Json::Value& drive) {
-  return {drive["RECENT_BKP_TIME"].asUInt64(),
-          static_cast<eBACKUP_FREQUENCY>(drive["FREQUENCY"].asInt())};
+  const int method = drive["METHOD"].asInt();
+  const bool isWanted = method != BACKUP_METHOD_NONE && method != BACKUP_METHOD_UNSET;
+  const int frequency = isWanted ? drive["FREQUENCY"].asInt() : BACKUP_FREQUENCY_NONE;
+  return {drive["RECENT_BKP_TIME"].asUInt64(), static_cast<eBACKUP_FREQUENCY>(frequency)};
 }
 
 }  // namespace
