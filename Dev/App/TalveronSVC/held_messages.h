@@ -1,5 +1,5 @@
-// Portable drives that came while an operation ran: what the portable-drive feature is to hear of
-// them waits here until it has ended. Each is known by its device text. Any thread may call.
+// Portable drives that came or left while an operation ran: what the portable-drive feature is to
+// hear of them waits here until it has ended. Each is known by its device text. Any thread may call.
 
 #pragma once
 
@@ -8,7 +8,7 @@
 #include <optional>
 #include <string>
 
-class HeldArrivals {
+class HeldMessages {
  public:
   // The first message of a device stays.
   void Hold(const std::string& device, const std::string& message);
