@@ -106,12 +106,12 @@ void ChangeRestoreList(const char* operation, const std::string& serialNumber,
                        const std::string& volume,
                        const std::function<void(std::vector<PATH_INFO>&)>& change) {
   Change(operation, serialNumber, [&](Json::Value& drive) {
-    if (std::as_const(drive)["VOLUMES"][volume].isNull()) return;
-    Json::Value& stored = drive["VOLUMES"][volume]["RESTORE_LIST"];
     std::vector<PATH_INFO> folders;
-    ReadJson(stored, folders);
+    ReadJson(std::as_const(drive)["VOLUMES"][volume]["RESTORE_LIST"], folders);
+    const std::vector<PATH_INFO> before = folders;
     change(folders);
-    stored = ToJson(folders, Json::arrayValue);
+    if (folders == before) return;
+    drive["VOLUMES"][volume]["RESTORE_LIST"] = ToJson(folders, Json::arrayValue);
   });
 }
 
