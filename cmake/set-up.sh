@@ -2,7 +2,7 @@
 # Sourced from the project's own folder.
 set -eu
 
-packages="g++ cmake ninja-build ccache pkg-config openssl libssl-dev libjsoncpp-dev libsqlite3-dev libgtest-dev libgmock-dev zip unzip"
+packages="g++ cmake ninja-build ccache pkg-config openssl libssl-dev libjsoncpp-dev libsqlite3-dev libgtest-dev libgmock-dev zip unzip fio"
 
 as_root() {
   if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi

@@ -118,7 +118,7 @@ class ICPLDisk {
   // all the same; `allocationSizeSet` tells.
   virtual bool InitializeDisk(unsigned char diskNumber, const std::wstring& scheme,
                               bool clean) = 0;  // (none) true
-  // ERASES THE DISK. `scheme` is "GPT" or "MBR".
+  // ERASES THE DISK; not for a file system that can't be made. `scheme` is "GPT" or "MBR".
   virtual bool CreatePartitions(unsigned char diskNumber, const std::wstring& scheme,
                                 const std::vector<CPLNewVolume>& volumes,
                                 bool& allocationSizeSet) = 0;

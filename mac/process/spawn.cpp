@@ -55,6 +55,7 @@ struct Launch {
   const char* file;
   char** arguments;
   char** environment;
+  const char* folder;
   int input, output, errorOutput;
   int parent;  // lets the child go on with one byte, and hears why the program cannot start
 };
@@ -73,7 +74,9 @@ struct Launch {
   fcntl(3, F_SETFD, FD_CLOEXEC);
   char go;
   if (read(3, &go, 1) == 1) {
-    execve(launch.file, launch.arguments, launch.environment);
+    if (*launch.folder == '\0' || chdir(launch.folder) == 0) {
+      execve(launch.file, launch.arguments, launch.environment);
+    }
     int code = errno;
     (void)!write(3, &code, sizeof code);
   }
@@ -118,9 +121,9 @@ Child Spawn(const Program& program, const Streams& streams) {
   std::vector<char*> arguments = Pointers(program.arguments);
   std::vector<char*> environment = Pointers(program.environment);
   auto numberOf = [&](const Descriptor& stream) { return (stream ? stream : nothing).Number(); };
-  Launch launch = {program.file.c_str(),    arguments.data(),         environment.data(),
-                   numberOf(streams.input), numberOf(streams.output), numberOf(streams.errorOutput),
-                   toParent.Number()};
+  Launch launch = {program.file.c_str(),          arguments.data(),        environment.data(),
+                   program.folder.c_str(),        numberOf(streams.input), numberOf(streams.output),
+                   numberOf(streams.errorOutput), toParent.Number()};
   pid_t pid;
   {
     SignalsHeld held;  // the child must not run this process's handlers

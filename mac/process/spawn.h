@@ -21,6 +21,7 @@ struct Program {
   std::string file;                    // what runs
   std::vector<std::string> arguments;  // the first is the program's name
   std::vector<std::string> environment;
+  std::string folder = {};  // in which it starts; empty: the caller's
 };
 
 // The program that a caller names, for the user in `environment` or else the caller's. Records the

@@ -92,6 +92,7 @@ void ReadUntilEnd(TaskState& task, int program, int output, int errorOutput) {
 
 void Start(const NSTask& task, const State& state) {
   process::Program program = process::Requested(task.launchPath, task.arguments, task.environment);
+  program.folder = task.currentDirectoryPath;
   Pipe output, errorOutput;
   if (!task.captureOutput) output.write.Close();
   process::Streams streams{

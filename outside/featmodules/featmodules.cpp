@@ -97,13 +97,15 @@ class FeatureModules : public FEATMODULES, public IFeatCommonObjs {
     AtBoundary(kModule, __func__, [&] {
       // The drives' records need the speeds of the USB ports.
       if (firstScan) UpdateHost(&ISIM::UpdateSysInfo);
-      const bool fails = mac::machine::Fault("featmodules", {"scan"}).has_value();
-      auto found = fails ? nullptr : HandedOut<ISILDevIndexList>([&](auto** list) {
-        return storage_.manager.Scan(list);
-      });
+      // Who has a drive relies on what is listed, and may send it away.
       const Held all = claims_.All();
-      if (!all) return;  // whoever has a drive relies on its number
-      storage_.Show(std::move(found));
+      if (!all) return;
+      storage_.Rescan([this] {
+        const bool fails = mac::machine::Fault("featmodules", {"scan"}).has_value();
+        return fails ? nullptr : HandedOut<ISILDevIndexList>([&](auto** list) {
+          return storage_.manager.Scan(list);
+        });
+      });
       drives_->UpdateDiskInfo();
     });
   }
@@ -181,7 +183,7 @@ class FeatureModules : public FEATMODULES, public IFeatCommonObjs {
   LentPlatform platform_;
   LentLock scanLock_;
   IFEATPOLICY* policy_ = nullptr;
-  Storage storage_;
+  Storage storage_{drives_};
   std::mutex hostUpdate_;
   Owned<ISIM> host_;
   Owned<IDIM> drives_;

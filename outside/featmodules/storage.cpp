@@ -1,5 +1,29 @@
 #include "outside/featmodules/storage.h"
 
+#include <algorithm>
+#include <map>
+#include <string>
+
+#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/device_path.h"
+#include "Dev/ZOR/ZORCommon/device_objects.h"
+#include "mac/clock.h"
+#include "mac/registry.h"
+#include "outside/featmodules/portable_devices.h"
+
+namespace {
+
+constexpr wchar_t kModule[] = L"FEATMODULES";
+constexpr std::chrono::seconds kLongest{20};  // that a drive may be away
+
+// Memory cards and flash drives often share their serial numbers.
+bool KeepsItsName(const ISILDevIndex& drive) {
+  return drive.IntfType() > ISILDevIndex::UNKNOWN &&
+         drive.IntfType() < ISILDevIndex::SD_CARD_USB_READER;
+}
+
+}  // namespace
+
 eZOR_Err PresentManager::Scan(ISILDevIndexList** list) {
   ISILManager* manager = now;
   return manager ? manager->Scan(list) : ZOR_FAILED;
@@ -21,14 +45,31 @@ eZOR_Err PresentManager::CreateObj(void** object, const ISILDevIndex* index,
   return manager ? manager->CreateObj(object, index, guid) : ZOR_FAILED;
 }
 
+FoundDrive PresentList::At(unsigned position) const {
+  const FoundDrives* drives = now;
+  return drives && position < drives->size() ? (*drives)[position] : FoundDrive();
+}
+
 unsigned PresentList::GetCount() const {
-  const ISILDevIndexList* list = now;
-  return list ? list->GetCount() : 0;
+  const FoundDrives* drives = now;
+  return drives ? static_cast<unsigned>(drives->size()) : 0;
 }
 
 eZOR_Err PresentList::GetDevIndex(const ISILDevIndex** index, unsigned position) const {
-  const ISILDevIndexList* list = now;
-  return list ? list->GetDevIndex(index, position) : ZOR_OUT_OF_RANGE;
+  const FoundDrive drive = At(position);
+  if (drive.index == nullptr) return ZOR_OUT_OF_RANGE;
+  *index = drive.index;
+  return ZOR_OK;
+}
+
+eZOR_Err PresentList::AwaitReturn(unsigned position) const {
+  return AtBoundary(kModule, __func__, ZOR_OUT_OF_RANGE,
+                    [&] { return storage_.AwaitReturn(position); });
+}
+
+bool PresentList::IsThere(unsigned position) const {
+  const FoundDrive drive = At(position);
+  return drive.index != nullptr && IsInRegistry(drive.disk);
 }
 
 bool Storage::Load() {
@@ -47,8 +88,196 @@ bool Storage::Load() {
   return true;
 }
 
-void Storage::Show(Owned<ISILDevIndexList> list) {
-  const std::lock_guard lock(mutex_);
-  drives.now = list.get();
-  if (list) lists_.push_back(std::move(list));
+// ---- Scans ----
+
+namespace {
+
+uint64_t DiskWithNumber(unsigned number) {
+  return mac::IORegistryEntryGetRegistryEntryID(
+      mac::IOServiceGetMatchingService(mac::IOBSDNameMatching("disk" + std::to_string(number))));
+}
+
+// The registry entry of the drive's disk. 0: it has left since it was found, and its number may be
+// another one's.
+uint64_t DiskOf(const ISILDevIndex& drive) {
+  for (const char* key : {"parent_id:", "entry_id:", "smart_if_id:"}) {
+    const uint64_t entry = std::stoull(DevPathValue(drive.DevPath(), key).value_or("0"));
+    if (entry != 0 && !IsInRegistry(entry)) return 0;
+  }
+  return DiskWithNumber(drive.PhyDrvNo());
+}
+
+FoundDrives StillThere(const ISILDevIndexList* found) {
+  FoundDrives drives;
+  for (unsigned i = 0; found != nullptr && i < found->GetCount(); ++i) {
+    FoundDrive drive;
+    if (found->GetDevIndex(&drive.index, i) != ZOR_OK) continue;
+    drive.disk = DiskOf(*drive.index);
+    if (drive.disk != 0) drives.push_back(drive);
+  }
+  std::sort(drives.begin(), drives.end(), [](const auto& one, const auto& other) {
+    return one.index->PhyDrvNo() < other.index->PhyDrvNo();
+  });
+  return drives;
+}
+
+void Put(FoundDrives& drives, unsigned index, const FoundDrive& drive) {
+  if (drives.size() <= index) drives.resize(index + 1);
+  drives[index] = drive;
+}
+
+}  // namespace
+
+void Storage::Rescan(const std::function<Owned<ISILDevIndexList>()>& scan) {
+  constexpr int kAttempts = 5;
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+    const unsigned returns = AwaitReturns();
+    if (Show(scan(), returns)) return;
+  }
+  TP_LOG(kModule, Failure, L"Drives come and go: the list stays as it was");
+}
+
+// False: a drive was away in between, and nothing is shown.
+bool Storage::Show(Owned<ISILDevIndexList> found, unsigned returns) {
+  const FoundDrives present = StillThere(found.get());
+  RememberThoseWhoLeft();
+
+  std::unique_lock lock(mutex_);
+  std::map<uint64_t, std::optional<Identity>> newDrives;  // by their disks
+  for (const FoundDrive& drive : present) {
+    if (!places_.Find(drive.disk)) newDrives[drive.disk];
+  }
+  if (places_.AnyRemembered()) {
+    lock.unlock();
+    for (const FoundDrive& drive : present) {
+      const auto asked = newDrives.find(drive.disk);
+      if (asked != newDrives.end()) asked->second = Ask(*drive.index);
+    }
+    lock.lock();
+  }
+  if (returns != returns_) return false;
+
+  FoundDrives drives;
+  places_.BeginScan();
+  for (const FoundDrive& drive : present) {
+    if (const auto index = places_.Find(drive.disk)) {
+      places_.See(*index);
+      Put(drives, *index, drive);
+    }
+  }
+  for (const FoundDrive& drive : present) {
+    const auto asked = newDrives.find(drive.disk);
+    if (asked == newDrives.end()) continue;
+    if (const auto index = places_.Give(drive.disk, asked->second)) Put(drives, *index, drive);
+  }
+  Publish(std::move(drives), std::move(found));
+  return true;
+}
+
+// With `mutex_` locked.
+void Storage::Publish(FoundDrives drives, Owned<ISILDevIndexList> found) {
+  shown_.push_back(std::make_unique<const FoundDrives>(std::move(drives)));
+  this->drives.now = shown_.back().get();
+  if (found) lists_.push_back(std::move(found));
+}
+
+// ---- Who a drive is ----
+
+std::optional<Identity> Storage::Ask(const ISILDevIndex& drive) const {
+  if (!KeepsItsName(drive)) return std::nullopt;
+  const auto info = Make<ISILDevInfo>(manager, drive);
+  if (!info || info->Execute() != DEV_OK || !info->GetSN() || !info->GetMN()) return std::nullopt;
+  return Identity{info->GetSN(), info->GetMN()};
+}
+
+std::optional<Identity> Storage::IdentityAt(unsigned index) const {
+  const FoundDrive drive = drives.At(index);
+  if (drive.index == nullptr || !KeepsItsName(*drive.index)) return std::nullopt;
+  const Owned<IDIComm> record(records_->GetNewDiskInfo_Common(index));
+  if (!record) return std::nullopt;
+  return Identity{record->GetSerialNo(), record->GetModelName()};
+}
+
+void Storage::RememberThoseWhoLeft() {
+  for (unsigned i = 0; i < drives.GetCount(); ++i) {
+    if (drives.At(i).index == nullptr || drives.IsThere(i)) continue;
+    const std::optional<Identity> drive = IdentityAt(i);
+    const std::lock_guard lock(mutex_);
+    places_.Remember(i, drive);
+  }
+}
+
+// ---- Drives that were made to leave the bus ----
+
+// While it lives, scans wait.
+class Storage::Away {
+ public:
+  explicit Away(Storage& storage) : storage_(storage) {
+    const std::lock_guard lock(storage_.mutex_);
+    ++storage_.away_;
+    ++storage_.returns_;
+  }
+  ~Away() {
+    const std::lock_guard lock(storage_.mutex_);
+    --storage_.away_;
+    storage_.returned_.notify_all();
+  }
+
+ private:
+  Storage& storage_;
+};
+
+// Waits until no drive is away. How many have been.
+unsigned Storage::AwaitReturns() {
+  std::unique_lock lock(mutex_);
+  mac::AwaitOther(returned_, lock, 2 * kLongest, [this] { return away_ == 0; });
+  return returns_;
+}
+
+eZOR_Err Storage::AwaitReturn(unsigned index) {
+  const Away away(*this);
+  std::optional<Identity> drive = IdentityAt(index);
+  if (!drive) {  // a scan may have missed it already
+    const std::lock_guard lock(mutex_);
+    drive = places_.Remembered(index);
+  }
+  if (!drive) return ZOR_OUT_OF_RANGE;
+  const mac::Deadline deadline(kLongest, std::chrono::seconds(2));
+  std::set<uint64_t> others;
+  while (!TakeBack(index, *drive, others)) {
+    if (deadline.Left().count() == 0) return ZOR_OUT_OF_RANGE;
+    mac::Sleep(std::chrono::milliseconds(100));
+  }
+  records_->UpdateVolumeAndPartitionInfo();
+  records_->UpdateOneDiskInfo(static_cast<unsigned char>(index));
+  return ZOR_OK;
+}
+
+// Looks at new devices alone, and at those that are others' only once. False: it isn't among them.
+bool Storage::TakeBack(unsigned index, const Identity& drive, std::set<uint64_t>& others) {
+  for (const PortableDevice& device : PortableDevices()) {
+    FoundDrive found;
+    found.disk = DiskWithNumber(device.number);
+    if (found.disk == 0 || others.count(found.disk) != 0) continue;
+    {
+      const std::lock_guard lock(mutex_);
+      if (places_.Find(found.disk)) continue;
+    }
+    auto list = HandedOut<ISILDevIndexList>(
+        [&](auto** out) { return manager.ScanWithPath(out, device.path.c_str()); });
+    if (!list || list->GetDevIndex(&found.index, 0) != ZOR_OK) continue;
+    const std::optional<Identity> who = Ask(*found.index);
+    if (!who) continue;  // it may need a moment
+    if (!(*who == drive)) {
+      others.insert(found.disk);
+      continue;
+    }
+    const std::lock_guard lock(mutex_);
+    FoundDrives drives = *this->drives.now;
+    Put(drives, index, found);
+    places_.PutBack(index, found.disk);
+    Publish(std::move(drives), std::move(list));
+    return true;
+  }
+  return false;
 }

@@ -6,11 +6,17 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <memory>
 #include <mutex>
+#include <set>
 #include <vector>
 
+#include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/loaded_library.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
+#include "outside/featmodules/places.h"
 
 // Lent to many: loading and unloading are its owner's.
 class PresentManager : public ISILManager {
@@ -26,31 +32,74 @@ class PresentManager : public ISILManager {
   std::atomic<ISILManager*> now = nullptr;
 };
 
+// A drive that a scan has found, and the registry entry of its disk.
+struct FoundDrive {
+  const ISILDevIndex* index = nullptr;  // null: nobody is at this place
+  uint64_t disk = 0;
+};
+using FoundDrives = std::vector<FoundDrive>;
+
+class Storage;
+
 class PresentList : public ISILDevIndexList {
  public:
+  explicit PresentList(Storage& storage) : storage_(storage) {}
+
   void Release() override {}
   unsigned GetCount() const override;
   eZOR_Err GetDevIndex(const ISILDevIndex** index, unsigned position) const override;
+  eZOR_Err AwaitReturn(unsigned position) const override;
+  bool IsThere(unsigned position) const override;
 
-  std::atomic<const ISILDevIndexList*> now = nullptr;
+  FoundDrive At(unsigned position) const;
+
+  std::atomic<const FoundDrives*> now = nullptr;  // by index
+
+ private:
+  Storage& storage_;
 };
 
 // Any thread may call any operation.
 class Storage {
  public:
+  // The drives' records tell who a drive is that leaves.
+  explicit Storage(const Owned<IDIM>& records) : records_(records) {}
+
   PresentManager manager;
-  PresentList drives;
+  PresentList drives{*this};
 
   // False: there is no new manager, and an earlier one goes on.
   bool Load();
   void Unload() { ++unloads_; }
-  // Null: an empty list.
-  void Show(Owned<ISILDevIndexList> list);
+
+  // Shows what `scan` finds; null: an empty list. Waits while a drive is away that was made to
+  // leave the bus. A scan that such a drive has cut through has missed it, and begins again. While
+  // all drives are claimed.
+  void Rescan(const std::function<Owned<ISILDevIndexList>()>& scan);
+
+  // As that of the list.
+  eZOR_Err AwaitReturn(unsigned index);
 
  private:
+  class Away;
+
+  unsigned AwaitReturns();
+  bool Show(Owned<ISILDevIndexList> found, unsigned returns);
+  void RememberThoseWhoLeft();
+  std::optional<Identity> IdentityAt(unsigned index) const;
+  std::optional<Identity> Ask(const ISILDevIndex& drive) const;
+  bool TakeBack(unsigned index, const Identity& drive, std::set<uint64_t>& others);
+  void Publish(FoundDrives drives, Owned<ISILDevIndexList> found);
+
+  const Owned<IDIM>& records_;
   std::mutex mutex_;
   std::vector<Loaded<ISILManager>> managers_;
   std::vector<Owned<ISILDevIndexList>> lists_;
+  std::vector<std::unique_ptr<const FoundDrives>> shown_;
+  Places places_;
+  unsigned away_ = 0;     // drives that are waited for
+  unsigned returns_ = 0;  // how many have been
+  std::condition_variable returned_;
   std::atomic<int> unloads_ = 0;
   int loadedAfter_ = -1;  // so many of them
 };

@@ -15,6 +15,8 @@
 // - Getters never answer null. What they answer stays the same until Release: GetStorageManager and
 //   GetDevIndexList give objects that pass each call on to the present manager and list. Indexes,
 //   texts and command objects that came from earlier ones stay whole through rescans and updates.
+// - An index means one drive, for the life of the process, also while the drive is away. One that
+//   was away gets its index back, but for memory cards and flash drives.
 // - No operation takes the scan lock, so it may be held while calling any of them.
 // - No command of a plug-in runs on the caller's thread.
 // - A plug-in that throws or hangs costs only itself.
@@ -76,7 +78,8 @@ class FEATMODULES {
 
   // Returns when the drives are listed and all their records filled. The marks that were set from
   // outside are back at their defaults. A scan that failed gives an empty list. One that can't have
-  // all drives within 60 s, since somebody keeps his, leaves everything as it was.
+  // all drives within 60 s, since somebody keeps his, leaves everything as it was. Waits for drives
+  // that were made to leave the bus.
   virtual void ScanDevices(bool firstScan) = 0;
   virtual void UpdateSysInfoNonDevice() = 0;
   virtual void FirstScanCompleted() = 0;

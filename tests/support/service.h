@@ -21,9 +21,10 @@ inline Owned<ISILManager> ReadyManager() {
 // In the list.
 inline unsigned PlaceOf(const ISILDevIndexList& list, const std::string& drive) {
   const std::string disk = DiskOf(drive);
-  const ISILDevIndex* index = nullptr;
-  for (unsigned i = 0; list.GetDevIndex(&index, i) == ZOR_OK; ++i) {
-    if ("disk" + std::to_string(index->PhyDrvNo()) == disk) return i;
+  for (unsigned i = 0; i < list.GetCount(); ++i) {
+    const ISILDevIndex* index = nullptr;  // none: that drive is away
+    const bool found = list.GetDevIndex(&index, i) == ZOR_OK;
+    if (found && "disk" + std::to_string(index->PhyDrvNo()) == disk) return i;
   }
   throw std::runtime_error("not found: " + drive);
 }

@@ -1,11 +1,8 @@
 // The base of every feature plug-in's object, and its factory. What the feature module manager
 // calls and when stands in outside/include/feature_plugin.h.
 //
-//   class PORTFEAT : public FeatCommonBaseObj {
-//    public:
-//     const char* GetRespGUID() override { return product::FeatureId("RIRA"); }
-//     int ProcessCmd(const char* json) override;
-//   };
+// Most plug-ins are a `Feature` (feature.h), which does all that a command needs around its
+// handler.
 //
 //   extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
 //     return CreateFeature<PORTFEAT>(out, L"PORTFEAT", L"std::exception [");

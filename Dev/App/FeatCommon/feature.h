@@ -3,14 +3,14 @@
 //
 //   class NEWSFEAT : public Feature<NEWSFEAT, NRPresMsg> {
 //    public:
-//     NEWSFEAT() : Feature(L"NEWSFEAT", {{1, &NEWSFEAT::Board}, {4, &NEWSFEAT::Download}}) {}
+//     NEWSFEAT() : Feature(L"NEWSFEAT", {{1, &NEWSFEAT::Board}, {3, &NEWSFEAT::Notices}}) {}
 //     const char* GetRespGUID() override { return product::FeatureId("NR"); }
 //
 //    private:
 //     FeatureAnswer Refusal(const NRPresMsg*) override { return NRFeatMsg(5).ToStr(); }
 //
-//     std::string Board(const NRPresMsg& request);       // the answer's JSON text
-//     FeatureAnswer Download(const NRPresMsg& request);  // see FeatureAnswer
+//     std::string Board(const NRPresMsg& request);      // gives the answer's JSON text;
+//     FeatureAnswer Notices(const NRPresMsg& request);  // or says how else the command has ended
 //   };
 //
 // A message has `bool Parse(const std::string&)` and the command's number, `cmdType`. Its handler
@@ -37,21 +37,18 @@
 
 // What a command has come to. A text is enough for the usual answer.
 struct FeatureAnswer {
-  // An empty text, such as that of a message which couldn't be written, is a refusal.
-  FeatureAnswer(std::string json, bool visible = true) : json(std::move(json)), visible(visible) {}
+  enum Kind {
+    kGiven,
+    kNoneNow,  // done, and nothing to push: there is no answer, or it comes later
+    kRefused,  // the plug-in's refusal is pushed; whoever refuses has logged why
+  };
 
-  // Done, and nothing to push: there is no answer, or it comes later.
-  static FeatureAnswer NoneNow() {
-    FeatureAnswer answer("");
-    answer.isDone = true;
-    return answer;
-  }
-  // The plug-in's refusal is pushed. Whoever refuses has logged why.
-  static FeatureAnswer Refused() { return std::string(); }
+  FeatureAnswer(std::string json, bool visible = true) : json(std::move(json)), visible(visible) {}
+  FeatureAnswer(Kind kind) : kind(kind) {}
 
   std::string json;
-  bool visible;  // delivered again when that fails; false: the next message is as good
-  bool isDone = !json.empty();
+  bool visible = true;  // delivered again when that fails; false: the next message is as good
+  Kind kind = kGiven;
 };
 
 template <class PlugIn, class Request>
@@ -76,15 +73,18 @@ class Feature : public FeatCommonBaseObj {
           std::string unreadable = "Failed to parse the message")
       : module_(module), commands_(std::move(commands)), unreadable_(std::move(unreadable)) {}
 
-  // The answer to a command that the policy or its handler refuses, that isn't in the table, or
-  // whose handler throws. Null: the text was no command. NoneNow: the feature says nothing then.
+  // The answer to a command that the policy or its handler refuses, or whose handler throws. Null:
+  // the text was no command. kNoneNow: the feature says nothing then.
   virtual FeatureAnswer Refusal(const Request* request) = 0;
+
+  // The handler of commands that aren't in the table.
+  virtual FeatureAnswer Unknown(const Request&) { return FeatureAnswer::kRefused; }
 
   // All that is done for a command that has been read. A plug-in may do something before, or call
   // it on another thread.
   virtual int Process(Request& request) {
     const FeatureAnswer answer = Run(request);
-    if (!answer.isDone) return Refuse(&request);
+    if (answer.kind == FeatureAnswer::kRefused) return Refuse(&request);
     Push(answer);
     return 1;
   }
@@ -117,18 +117,18 @@ class Feature : public FeatCommonBaseObj {
   };
 
   FeatureAnswer Run(Request& request) {
-    if (AskToFEATPOLICY() != 1) return FeatureAnswer::Refused();
+    if (AskToFEATPOLICY() != 1) return FeatureAnswer::kRefused;
     const Running running(*this);
-    const FeatureAnswer answer = AtBoundary(module_, "ProcessCmd", FeatureAnswer::Refused(), [&] {
+    const FeatureAnswer answer = AtBoundary(module_, "ProcessCmd", FeatureAnswer::kRefused, [&] {
       const auto row = commands_.find(static_cast<uint32_t>(request.cmdType));
-      if (row == commands_.end()) return FeatureAnswer::Refused();
+      if (row == commands_.end()) return Unknown(request);
       return row->second(static_cast<PlugIn&>(*this), request);
     });
-    return RequestToCompleteJobToFEATPOLICY() == 1 ? answer : FeatureAnswer::Refused();
+    return RequestToCompleteJobToFEATPOLICY() == 1 ? answer : FeatureAnswer::kRefused;
   }
 
   void Push(const FeatureAnswer& answer) {
-    if (answer.json.empty()) return;
+    if (answer.kind != FeatureAnswer::kGiven) return;
     Keep(answer.json);
     Notify(answer.json, answer.visible);
   }

@@ -47,8 +47,11 @@ void TalSVC::DeviceArrived(const wchar_t* deviceText) {
 void TalSVC::DeviceLeft(const wchar_t* deviceText) {
   AtBoundary(kModule, __func__, [&] {
     const std::string device = tp_strutils::WideToUTF8(deviceText);
+    const std::string message = Message<RIRAPresMsg::DeviceLeft>(device);
     arrivals_.Take(device);
-    Tell(UIManager(), Message<RIRAPresMsg::DeviceLeft>(device));
+    Tell(UIManager(), message);
+    if (!MayAnnounce()) departures_.Hold(device, message);
+    if (MayAnnounce()) departures_.Take(device);  // it may have ended in between
   });
 }
 
@@ -59,10 +62,14 @@ bool TalSVC::MayAnnounce() const {
          (!uiManager->CheckOperationInprogress() || uiManager->CheckPSIDRevertInprogress());
 }
 
-// Only the first one that is still there.
+// A scan may have found a drive before it left, and lists it now.
+void TalSVC::RepeatHeldDepartures(IUIManager& uiManager) {
+  for (const auto& [device, message] : departures_.TakeAll()) Tell(&uiManager, message);
+}
+
 void TalSVC::AnnounceHeldArrivals(IUIManager& uiManager) {
   for (const auto& [device, message] : arrivals_.TakeAll()) {
-    if (uiManager.PingDevice(device)) return Tell(&uiManager, message);
+    if (uiManager.PingDevice(device)) Tell(&uiManager, message);
   }
 }
 

@@ -36,7 +36,9 @@ void TalSVC::OnBlockingOperationCompleted(unsigned featureNumber) {
   if (featureNumber != 0) {
     Broadcast("all", "status", BlockingStatus("blockingOpCompleted", featureNumber));
   }
-  if (uiManager_) AnnounceHeldArrivals(*uiManager_);
+  if (!uiManager_) return;
+  RepeatHeldDepartures(*uiManager_);
+  AnnounceHeldArrivals(*uiManager_);
 }
 
 void TalSVC::OnOprStageProgress(const std::string& operation, const std::string& stage) {

@@ -28,11 +28,18 @@ unsigned DiskInfoManager::GetDiskCount() const {
   return count;
 }
 
-const ISILDevIndex* DiskInfoManager::_FindDevice(unsigned drive, const char* function) const {
+const ISILDevIndex* DiskInfoManager::_Listed(unsigned drive) const {
   const ISILDevIndex* device = nullptr;
-  if (drives_ != nullptr && drives_->GetDevIndex(&device, drive) == ZOR_OK && device) return device;
-  TP_LOG_AS(function, kModule, Failure, L"Failed to get devIndex, idx: " << drive);
-  return nullptr;
+  const bool found = drives_ != nullptr && drives_->GetDevIndex(&device, drive) == ZOR_OK;
+  return found ? device : nullptr;
+}
+
+const ISILDevIndex* DiskInfoManager::_FindDevice(unsigned drive, const char* function) const {
+  const ISILDevIndex* device = _Listed(drive);
+  if (device == nullptr) {
+    TP_LOG_AS(function, kModule, Failure, L"Failed to get devIndex, idx: " << drive);
+  }
+  return device;
 }
 
 namespace {

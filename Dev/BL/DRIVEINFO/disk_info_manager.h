@@ -108,14 +108,22 @@ class DiskInfoManager : public IDIM {
     ClaimGate gate;
   };
 
-  // Null, and logged for `function`, when the list has no such drive.
+  // Null when the list has no such drive; the second logs that for `function`.
+  const ISILDevIndex* _Listed(unsigned drive) const;
   const ISILDevIndex* _FindDevice(unsigned drive, const char* function) const;
   unsigned _CountDrives() const;
 
-  void _ScanAllDevices(const char* function);
-  void _ScanOneDevice(unsigned drive);
-  void _FillOneDiskInfo(unsigned drive);
-  void _FileCommon(DiskInfoCommon common, unsigned drive);
+  // What becomes of a drive's old record when the drive doesn't answer, and of what the setters
+  // have stored in it: a full refresh drops both.
+  enum Refresh { kKeeping, kFull, kFullAgain };
+
+  void _ScanAllDevices(const char* function, Refresh refresh);
+  void _ScanOneDevice(unsigned drive, Refresh refresh);
+  void _FillAnew(unsigned drive);
+  bool _FillOneDiskInfo(unsigned drive, Refresh refresh);  // false: the drive hasn't answered
+  void _FileCommon(DiskInfoCommon common, unsigned drive, Refresh refresh);
+  void _Forget(unsigned drive);
+  void _ForgetExtensions(unsigned drive);
   void _FillExtension(const Drive& drive);
   void _FileNvme(DiskInfoNVMe record, unsigned drive);
 

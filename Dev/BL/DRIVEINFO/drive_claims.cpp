@@ -11,7 +11,7 @@ constexpr unsigned long kPause = 50;  // milliseconds
 }  // namespace
 
 int DiskInfoManager::ClaimDeviceLock(unsigned char drive, IDIMOwningDev** token) const {
-  if (drive >= _CountDrives()) {
+  if (_Listed(drive) == nullptr) {
     TP_LOG(kModule, Info, L"Claim Device Lock failed for: " << unsigned{drive});
     return 2;
   }
@@ -30,13 +30,13 @@ int DiskInfoManager::ClaimDeviceLock(unsigned char drive, IDIMOwningDev** token)
 
 int DiskInfoManager::ReleaseDeviceLock(unsigned char drive) const {
   std::unique_lock lock(claims_.mutex);
-  // Also when the list has become shorter since the claim.
+  // Also when the drive has left since the claim.
   if (claims_.table.erase(drive) != 0) {
     if (claims_.table.empty()) claims_.gate.Give(ClaimGate::kSingleDrives);
     return 1;
   }
   lock.unlock();
-  if (drive >= _CountDrives()) {
+  if (_Listed(drive) == nullptr) {
     TP_LOG(kModule, Info, L"Release Device Lock failed for: " << unsigned{drive});
   }
   return 2;

@@ -2,7 +2,8 @@
 //
 // One object serves the whole process. Its maker wires it (`SetZOR`, `SetSIM`, `SetHOSTOPS`), calls
 // `UpdateDiskInfo` once, and lends it to everybody. A drive is named by its index, which is its
-// position in the device index list.
+// position in the device index list. Between two drives there may be indexes of others that are
+// away, and have no record.
 //
 //   const Owned<IDIComm> drive(drives.GetNewDiskInfo_Common(i));
 //   if (drive && drive->IsOsDisk()) ...
@@ -67,13 +68,15 @@ class IDIM {
   virtual int ClaimAllDeviceLock(IDIMOwningAllDev** token) const = 0;
   virtual int ReleaseAllDeviceLock() const = 0;
 
-  // Reads everything anew, all drives at the same time. Until a drive has answered it has no
-  // record. What the setters below have stored is forgotten.
+  // Reads everything anew, all drives at the same time. Each keeps its record until the new one is
+  // there, and loses it when it doesn't answer twice. What the setters below have stored is
+  // forgotten.
   virtual int UpdateDiskInfo() = 0;
   // Reads all drives anew, but not the volumes; keeps what the setters have stored, and the old
   // record of a drive that doesn't answer.
   virtual int UpdateDiskInfoHome() = 0;
-  // Lists volumes and partitions; the drives' records show them when they are read anew.
+  // Lists volumes and partitions; the drives' records show them when they are read anew. 2: some
+  // could not be read, and are as they were.
   virtual int UpdateVolumeAndPartitionInfo() = 0;
   virtual int UpdateOneDiskInfo(unsigned char drive) = 0;
   // 1 also when the drive's health data stayed damaged; the old record remains then.
@@ -82,6 +85,7 @@ class IDIM {
   virtual int UpdateCleanupInfoTargetVolume(unsigned char drive, std::wstring target,
                                             uint64_t freedBytes) = 0;
 
+  // The highest index in use, plus one.
   virtual unsigned GetDiskCount() const = 0;
 
   // Copies, which belong to the caller; null when there is no such record.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cwctype>
+#include <set>
 
 #include "Dev/BL/DRIVEINFO/disk_info_manager.h"
 #include "Dev/BL/DRIVEINFO/volumes.h"
@@ -27,102 +28,164 @@ Owned<Interface> CreateObj(const ISILManager& storage, const ISILDevIndex& drive
 // ---- All drives ----
 
 int DiskInfoManager::UpdateDiskInfo() {
-  // Before the drives are read: the list may have changed, and an old record would tell of another
-  // drive.
-  common_.Clear();
-  sata_.Clear();
-  nvme_.Clear();
-  smart_.Clear();
-  usb_.Clear();
-  cards_.Clear();
+  constexpr unsigned kIndexes = 256;
+  for (unsigned drive = 0; drive < kIndexes; ++drive) {
+    if (_Listed(drive) == nullptr) _Forget(drive);
+  }
   UpdateVolumeAndPartitionInfo();
-  _ScanAllDevices(__func__);
+  _ScanAllDevices(__func__, kFull);
   return 1;
 }
 
 int DiskInfoManager::UpdateDiskInfoHome() {
-  _ScanAllDevices(__func__);
+  _ScanAllDevices(__func__, kKeeping);
   return 1;
 }
 
-void DiskInfoManager::_ScanAllDevices(const char* function) {
+void DiskInfoManager::_ScanAllDevices(const char* function, Refresh refresh) {
   const unsigned count = _CountDrives();
   TP_LOG_AS(function, kModule, Info, L"[TOTAL DISK COUNT : " << count << L"] ");
 
   std::vector<std::function<void()>> scans;
   for (unsigned drive = 0; drive < count; ++drive) {
-    scans.push_back([this, drive] { _ScanOneDevice(drive); });
+    if (_Listed(drive) == nullptr) continue;  // it is away
+    scans.push_back([this, drive, refresh] { _ScanOneDevice(drive, refresh); });
   }
   RunTogether(kModule, scans);
 }
 
+// What can't be read stays as it was, but for the mark of the running system.
 int DiskInfoManager::UpdateVolumeAndPartitionInfo() {
-  VolumeMap drives;  // as far as it gets
-  const int result = AtBoundary(kModule, __func__, 2, [&] {
-    _ScanAllDiskVolumeInfo(ask_.platform, drives);
-    for (auto& [number, drive] : drives) _ScanOneDiskPartitionInfo(ask_.platform, number, drive);
-    return 1;
+  const auto hasRead = [](const auto& read) {
+    return AtBoundary(kModule, "UpdateVolumeAndPartitionInfo", false, read);
+  };
+  VolumeMap drives;
+  const bool isListed = hasRead([&] { return _ScanAllDiskVolumeInfo(ask_.platform, drives); });
+  std::set<uint64_t> unread;
+  for (auto& [number, drive] : drives) {
+    const auto disk = static_cast<unsigned>(number);
+    if (!hasRead([&, &drive = drive] {
+          return _ScanOneDiskPartitionInfo(ask_.platform, disk, drive);
+        })) {
+      unread.insert(number);
+    }
+  }
+  volumes_.Use([&](VolumeMap& known) {
+    for (auto& [number, drive] : drives) {
+      const auto old = known.find(number);
+      if (old == known.end() || (isListed && unread.count(number) == 0)) continue;
+      old->second.isOsDisk = drive.isOsDisk;
+      std::swap(drive, old->second);
+    }
+    if (!isListed) drives.merge(known);
+    known.swap(drives);
   });
-  volumes_.Replace(std::move(drives));
-  return result;
+  return isListed && unread.empty() ? 1 : 2;
 }
 
 // ---- One drive ----
 
 int DiskInfoManager::UpdateOneDiskInfo(unsigned char drive) {
   return AtBoundary(kModule, __func__, 2, [&] {
-    _ScanOneDevice(drive);
+    _ScanOneDevice(drive, kKeeping);
     return 1;
   });
 }
 
-void DiskInfoManager::_ScanOneDevice(unsigned drive) {
-  _FillOneDiskInfo(drive);
-  const int result = UpdateSMARTInfo(static_cast<unsigned char>(drive));
-  if (result == 1) return;
+// A full refresh asks once more before it gives a record up: one late answer would cost the drive
+// its features until the next one.
+void DiskInfoManager::_ScanOneDevice(unsigned drive, Refresh refresh) {
+  const bool isFull = refresh == kFull;
+  if (isFull) {
+    _FillAnew(drive);
+  } else {
+    _FillOneDiskInfo(drive, refresh);
+  }
+
+  const auto index = static_cast<unsigned char>(drive);
+  const int result = UpdateSMARTInfo(index);
+  if (result == 1 || (isFull && UpdateSMARTInfo(index) == 1)) return;
+  if (isFull) smart_.Erase(index);
   TP_LOG(kModule, Failure,
          L"[DISK " << drive << L"] SMART Failed with error code[" << result << L"]");
 }
 
-void DiskInfoManager::_FillOneDiskInfo(unsigned drive) {
+void DiskInfoManager::_FillAnew(unsigned drive) {
+  const auto fill = [&](Refresh refresh) {
+    return AtBoundary(kModule, "_FillOneDiskInfo", false,
+                      [&] { return _FillOneDiskInfo(drive, refresh); });
+  };
+  // One that has just left may be about to come back.
+  if (!fill(kFull) && !fill(kFullAgain) && drives_->IsThere(drive)) _Forget(drive);
+}
+
+bool DiskInfoManager::_FillOneDiskInfo(unsigned drive, Refresh refresh) {
   const ISILDevIndex* device = _FindDevice(drive, __func__);
-  if (device == nullptr) return;
+  if (device == nullptr) return false;
   int error = 0;
   const auto info = CreateObj<ISILDevInfo>(*ask_.storage, *device, error);
   if (!info) {
     TP_LOG(kModule, Failure, L"SILH CreateObj Failed with error code[" << error << L"]");
-    return;
+    return false;
   }
   error = info->Execute();
   if (error != DEV_OK) {
     TP_LOG(
         kModule, Failure,
         L"[DISK " << drive << L"] ZOR DiskInfo Execute Failed with error code[" << error << L"]");
-    return;
+    return false;
   }
   // An internal SATA drive succeeds also when it didn't answer. What is known of it stays.
   const bool isNameless = info->GetMN() == nullptr && info->GetSN() == nullptr;
-  if (isNameless && common_.Find(drive)) return;
+  if (isNameless && refresh == kFull) return false;
+  if (isNameless && refresh == kKeeping && common_.Find(drive)) return true;
   const Drive identified = {drive, *device, *info, ask_};
-  _FileCommon(_FillDiskInfoComm(identified), drive);
+  DiskInfoCommon common = _FillDiskInfoComm(identified);
+  // It was away, and whoever waited for its return has read it since.
+  if (_Listed(drive) != device) return true;
+  _FileCommon(std::move(common), drive, refresh);
   TP_LOG(kModule, Info, L"[DISK " << drive << L"] " << device->DevPath());
   _FillExtension(identified);
+  return true;
 }
 
-void DiskInfoManager::_FileCommon(DiskInfoCommon common, unsigned drive) {
+// Another card may have taken the former one's place. It inherits neither what others found out nor
+// the volumes, which are known by the disk's number.
+void DiskInfoManager::_FileCommon(DiskInfoCommon common, unsigned drive, Refresh refresh) {
   TP_LOG_AS("_FillDiskInfoComm", kModule, Info,
             L"[DISK " << drive << L"] " << common.modelName << L", " << common.serialNo << L", "
                       << common.firmwareRevision << L", PHYSICALDRIVE " << common.physicalDrive);
+  const std::optional<DiskInfoCommon> old = common_.Find(drive);
+  const bool isAnother = old && old->serialNo != common.serialNo;
+  const bool areVolumesIts =
+      refresh != kKeeping || !isAnother || UpdateVolumeAndPartitionInfo() == 1;
+  if (old && old->interfaceType != common.interfaceType) _ForgetExtensions(drive);
+
   // Freed space is reported under both locks, too, so none is lost between them.
   volumes_.Use([&](const VolumeMap& volumes) {
     const auto found = volumes.find(common.physicalDrive);
-    if (found != volumes.end()) common.SetVolumes(found->second);
+    if (found != volumes.end() && areVolumesIts) common.SetVolumes(found->second);
     common_.Use([&](auto& records) {
-      const auto old = records.find(drive);
-      if (old != records.end()) common.CopyPolicyFrom(old->second);
+      const auto known = records.find(drive);
+      if (refresh == kKeeping && known != records.end() && !isAnother) {
+        common.CopyPolicyFrom(known->second);
+      }
       records.insert_or_assign(drive, std::move(common));
     });
   });
+}
+
+void DiskInfoManager::_Forget(unsigned drive) {
+  common_.Erase(drive);
+  smart_.Erase(drive);
+  _ForgetExtensions(drive);
+}
+
+void DiskInfoManager::_ForgetExtensions(unsigned drive) {
+  sata_.Erase(drive);
+  nvme_.Erase(drive);
+  usb_.Erase(drive);
+  cards_.Erase(drive);
 }
 
 namespace {

@@ -21,7 +21,9 @@ class Store {
   void Replace(Records records) {
     Use([&](Records& old) { old.swap(records); });
   }
-  void Clear() { Replace({}); }
+  void Erase(uint64_t number) {
+    Use([&](Records& records) { records.erase(number); });
+  }
 
   // A copy.
   std::optional<Record> Find(uint64_t number) const {

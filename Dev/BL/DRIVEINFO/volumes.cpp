@@ -82,15 +82,15 @@ Owned<ICPLDisk> PlatformDisk(const ICPLManager* platform, const char* function) 
   return disk;
 }
 
-void _ScanAllDiskVolumeInfo(const ICPLManager* platform, VolumeMap& drives) {
+bool _ScanAllDiskVolumeInfo(const ICPLManager* platform, VolumeMap& drives) {
   for (unsigned drive : SystemDrives()) drives[drive].isOsDisk = true;
 
   const Owned<ICPLDisk> disk = PlatformDisk(platform, __func__);
-  if (!disk) return;
+  if (!disk) return false;
   std::vector<CPLVolumeInfo> volumes;
   if (!disk->GetDiskVolumeList(volumes, -1, false, false)) {
     TP_LOG(kHostModule, Failure, L"ICPLDisk failed to retrive volume information");
-    return;
+    return false;
   }
   for (const CPLVolumeInfo& volume : volumes) {
     if (volume.fileSystem.empty() && volume.encryptionStatus == CPLVOL_NOT_ENCRYPTED) continue;
@@ -99,16 +99,17 @@ void _ScanAllDiskVolumeInfo(const ICPLManager* platform, VolumeMap& drives) {
     drive.isRemovable |= volume.spareFlag;
     drive.isFusionDisk |= volume.isFusion;
   }
+  return true;
 }
 
-void _ScanOneDiskPartitionInfo(const ICPLManager* platform, unsigned physicalDrive,
+bool _ScanOneDiskPartitionInfo(const ICPLManager* platform, unsigned physicalDrive,
                                DiskInfoVolume& drive) {
   const Owned<ICPLDisk> disk = PlatformDisk(platform, __func__);
-  if (!disk) return;
+  if (!disk) return false;
   std::vector<CPLPartitionInfo> partitions;
   if (!disk->GetDiskPartitionList(partitions, static_cast<int>(physicalDrive), false)) {
     TP_LOG(kHostModule, Failure, L"ICPLDisk failed to retrive partition information");
-    return;
+    return false;
   }
   std::map<uint64_t, IDIComm::PARTITION_INFO> byOffset;  // the first of those at one place
   for (const CPLPartitionInfo& partition : partitions) {
@@ -120,4 +121,5 @@ void _ScanOneDiskPartitionInfo(const ICPLManager* platform, unsigned physicalDri
   byOffset.erase(0);
   for (auto& [offset, partition] : byOffset) drive.partitions.push_back(std::move(partition));
   drive.SetVolumeEmptySize();
+  return true;
 }

@@ -8,10 +8,12 @@
 
 using VolumeMap = Store<DiskInfoVolume>::Records;  // by physical drive number
 
+// Both are false when the platform layer doesn't tell.
+//
 // Adds all volumes that have a file system or are encrypted. The drive of the running system gets
 // its mark and an entry also when nothing could be listed.
-void _ScanAllDiskVolumeInfo(const ICPLManager* platform, VolumeMap& drives);
+bool _ScanAllDiskVolumeInfo(const ICPLManager* platform, VolumeMap& drives);
 
 // Adds the partitions of one drive, by ascending offset.
-void _ScanOneDiskPartitionInfo(const ICPLManager* platform, unsigned physicalDrive,
+bool _ScanOneDiskPartitionInfo(const ICPLManager* platform, unsigned physicalDrive,
                                DiskInfoVolume& drive);

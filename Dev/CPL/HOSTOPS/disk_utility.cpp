@@ -10,7 +10,9 @@
 
 std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments) {
   constexpr std::chrono::minutes kLimit{5};  // a failing disk makes it slow
-  auto output = ProgramOutput("/usr/sbin/diskutil", arguments, kLimit);
+  const auto ask = [&] { return ProgramOutput("/usr/sbin/diskutil", arguments, kLimit); };
+  auto output = ask();
+  if (!output) output = ask();  // now and then it fails for no reason of the disk's
   const bool readable = output && (output->empty() || !tp_strutils::UTF8ToWide(*output).empty());
   if (!readable) return {};
   return tp_strutils::TrimStr(*output);

@@ -54,6 +54,12 @@ std::string _CreateTempNameWithTime(const Command& taken) {
   return name;
 }
 
+bool CanBeMade(const std::vector<CPLNewVolume>& volumes) {
+  return std::all_of(volumes.begin(), volumes.end(), [](const CPLNewVolume& volume) {
+    return std::get<1>(volume) == L"ExFAT" || std::get<1>(volume) == L"APFS";
+  });
+}
+
 bool _GetExfatOrJHFSVolList(const ChangedDisk& disk, NewVolumes& volumes,
                             const wchar_t* fileSystem) {
   auto isMissing = [](const NewExFatOrApfsPartition& volume) { return volume.device.empty(); };

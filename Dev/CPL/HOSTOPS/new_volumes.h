@@ -31,6 +31,9 @@ struct NewExFatOrApfsPartition {
 };
 using NewVolumes = std::vector<NewExFatOrApfsPartition>;
 
+// Whether each is of a file system that can be made. Asked before the disk is touched.
+bool CanBeMade(const std::vector<CPLNewVolume>& volumes);
+
 // Finds new volumes on a disk and sets their `device`. Those that don't appear are removed from
 // `volumes`, and the result is false. Of several volumes only those of the given file system count;
 // null: a single volume that was formatted, known by its name alone.

@@ -1,7 +1,5 @@
 // Deleting partitions, and growing or shrinking APFS containers.
 
-#include <algorithm>
-
 #include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/CPL/HOSTOPS/listing.h"
 #include "Dev/CPL/HOSTOPS/new_volumes.h"
@@ -103,13 +101,10 @@ bool CPLDiskImplMac::ResizeAndCreatePartitions(unsigned int diskNumber, unsigned
                                                unsigned long long newSize,
                                                std::vector<CPLNewVolume> volumes,
                                                bool& allocationSizeSet) try {
-  const bool known = std::all_of(volumes.begin(), volumes.end(), [](const CPLNewVolume& volume) {
-    return std::get<1>(volume) == L"ExFAT" || std::get<1>(volume) == L"APFS";
-  });
   const ChangedDisk disk(diskNumber);
   Command command = {"APFS", "resizeContainer", container, std::to_string(newSize) + "b"};
   VolumesToCreate created(disk, volumes, _GetMacOSVersion(), command);
-  if (!known || !disk.Holds(container) || !_RunDiskPartitionCommands(disk, command)) {
+  if (!CanBeMade(volumes) || !disk.Holds(container) || !_RunDiskPartitionCommands(disk, command)) {
     return Failed(__func__, "Executing Resize and Creating Partition Command Failed");
   }
   return created.Finish(__func__, disk, allocationSizeSet);

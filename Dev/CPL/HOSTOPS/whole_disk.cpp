@@ -48,7 +48,7 @@ bool CPLDiskImplMac::CreatePartitions(unsigned char diskNumber, const std::wstri
   const ChangedDisk disk(diskNumber);
   Command command = {"partitionDisk", DiskName(diskNumber), tp_strutils::WideToUTF8(scheme)};
   VolumesToCreate created(disk, volumes, _GetMacOSVersion(), command);
-  if (!_RunDiskPartitionCommands(disk, command)) {
+  if (!CanBeMade(volumes) || !_RunDiskPartitionCommands(disk, command)) {
     TP_LOG(kDiskModule, Failure, L"Executing Create Partitions Command Failed");
     return false;
   }

@@ -4,6 +4,7 @@
 #include <cctype>
 #include <cerrno>
 #include <cstdio>
+#include <optional>
 
 #include "Dev/Foun/ProductData/cards.h"
 #include "Dev/Foun/ProductData/maker.h"
@@ -116,12 +117,13 @@ int Card::Execute() {
 }
 
 int Card::_ExecuteImp() {
-  OpenCard card(module_, *transfer_);
-  if (!card) return DEV_NO_DATA;
+  std::optional<OpenCard> card(std::in_place, module_, *transfer_);
+  if (!*card) return DEV_NO_DATA;
   mac::Sleep(std::chrono::milliseconds(200));
-  if (!card.Enter(&IGenericXfer::EnterHealthModeAndCheckSign)) return DEV_NO_DATA;
-  const HealthRecord record(card.sector);
-  if (!card.LeaveHealthMode()) return DEV_NO_DATA;
+  if (!card->Enter(&IGenericXfer::EnterHealthModeAndCheckSign)) return DEV_NO_DATA;
+  const HealthRecord record(card->sector);
+  if (!card->LeaveHealthMode()) return DEV_NO_DATA;
+  card.reset();  // the disk utility may take its time
 
   unsigned long long blocks = 0, blockSize = 0;
   transfer_->GetDiskSize(blocks, blockSize);

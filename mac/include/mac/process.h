@@ -42,6 +42,7 @@ class NSTask {
   std::string launchPath;  // a Mac path such as /bin/sh, or a file of the product
   std::vector<std::string> arguments;
   std::map<std::string, std::string> environment;  // added to the caller's
+  std::string currentDirectoryPath;                // empty: the caller's
   std::string standardInput;                       // given whole; empty: nothing to read
   bool captureError = false;                       // else the caller's own standard error
   bool captureOutput = true;  // else it goes nowhere: for what outlives its starter

@@ -4,8 +4,8 @@
 
 #include "Dev/Foun/device_path.h"
 #include "Dev/Foun/encoding.h"
-#include "product.h"
 #include "tests/support/portable_drive.h"
+#include "tests/support/product.h"
 
 namespace {
 

@@ -3,77 +3,52 @@
 
 #include "Dev/Foun/filesystem.h"
 #include "feature.h"
-#include "tests/support/played_drives.h"
+#include "tests/support/feature_host.h"
 
 namespace {
 
-class PlayedHost : public IFeatCommonObjs, public IFEATPOLICY {
+class Host : public PlayedHost {
  public:
-  IFEATPOLICY* GetFeatPolicy() override { return this; }
-  IDIM* GetDIM() override { return &drives_; }
-  ISIM* GetSIM() override { return nullptr; }
   ISILManager* GetZORManager() override {
     if (fails) throw std::runtime_error("played");
     return nullptr;
   }
-  ISILDevIndexList* GetDevIndexList() override { return nullptr; }
-  const ICPLManager* GetCPLManager() override { return nullptr; }
-  IMutex* GetScanLock() override { return &scanLock_; }
-
   void SetFeatureStatus(const char* id, bool running) override {
     EXPECT_STREQ(id, product::FeatureId("RIRA"));
-    marks += running ? 1 : -1;
+    PlayedHost::SetFeatureStatus(id, running);
   }
-  bool CheckToFeatureBehavior(const char*) override { return allows; }
-  bool SendDecisionToFeat() override { return true; }
-  void Release() override {}
 
-  bool allows = true, fails = false;
-  int marks = 0;
-
- private:
-  PlayedDrives drives_;
-  RecursiveMutex scanLock_;
+  bool fails = false;
 };
-
-std::vector<std::string> s_said;
 
 class PlugIn : public testing::Test {
  protected:
   void Make() {
-    s_said.clear();
     feature = HandedOut<IFeatCommonObj>(library.Find<CreateFeatureFunction>("CreateNewObject"));
-    feature->SetFeatCommObj(&host);
-    feature->RegisterCallBack([](const char*, const char* json, bool) { s_said.push_back(json); });
-    feature->InjectHOSTOPSObjToBL();
+    host.Wire(*feature);
   }
   // What it says, when it says one thing.
   std::string Answer(const Json::Value& command) {
-    s_said.clear();
+    host.Heard();
     EXPECT_EQ(feature->ProcessCmd(JsonText(command).c_str()), 1);
-    return s_said.size() == 1 ? s_said[0] : std::to_string(s_said.size()) + " answers";
+    const auto said = host.Heard();
+    return said.size() == 1 ? said[0].json : std::to_string(said.size()) + " answers";
   }
 
   const control::TestMachine machine{{"sata"}};
   const LoadedLibrary library{"PORTFEAT"};
-  PlayedHost host;
+  Host host;
   Owned<IFeatCommonObj> feature;
 };
 
-TEST_F(PlugIn, IsMarkedAsRunningUntilItAnswers) {
+TEST_F(PlugIn, LeavesNoMarkInTheFeaturePolicy) {
   Make();
   EXPECT_STREQ(feature->GetRespMsg(), "");
-  const struct {
-    Json::Value command;
-    int left;  // marks
-  } cases[] = {{Command(1), 0},  {Command(2), 0},  {Command(11), 0}, {Command(12), 0},
-               {Command(18), 1}, {Command(22), 1}, {"no command", 1}};
-  for (const auto& each : cases) {
-    host.marks = 0;
-    Answer(each.command);
-    EXPECT_EQ(host.marks, each.left) << each.command;
+  for (const Json::Value& command : {Command(1), Command(2), Command(11), Command(12), Command(18),
+                                     Command(22), Json::Value("no command")}) {
+    Answer(command);
+    EXPECT_EQ(host.marks, 0) << command;
   }
-  host.marks = 0;
   host.allows = false;
   EXPECT_EQ(Answer(Command(2)), "0 answers");
   EXPECT_EQ(host.marks, 0);

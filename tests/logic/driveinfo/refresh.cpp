@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <thread>
 
 #include "Dev/Foun/ProductData/drives.h"
 #include "Dev/ZOR/ZORCommon/open_objects.h"
@@ -67,6 +68,53 @@ TEST_F(Refresh, WhatOthersFoundOutLastsUntilAFullOne) {
   drives->UpdateDiskInfo();
   EXPECT_FALSE(drives.Common(1)->IsOrvendaSSD());
   EXPECT_TRUE(kept->IsOrvendaSSD());  // a copy stays as it is
+}
+
+// Each drive keeps its record until the new one is there. One late answer costs it nothing, two
+// cost it the record.
+TEST_F(Refresh, AFullOneAsksOnceMore) {
+  int refusals = 0;
+  FakeDrive late;
+  late.execute = [&] { return refusals-- > 0 ? DEV_FAILED : DEV_OK; };
+  std::promise<void> answer;
+  FakeDrive slow;
+  const std::shared_future<void> answered = answer.get_future().share();
+  bool isSlow = false;
+  slow.execute = [&] {
+    if (isSlow) answered.wait();
+    return DEV_OK;
+  };
+  const FakeDrives drives({late, slow});
+  drives->UpdateDiskInfo();
+
+  isSlow = true;
+  refusals = 1;
+  auto refresh = std::async(std::launch::async, [&] { return drives->UpdateDiskInfo(); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_TRUE(drives.Common(1));
+  answer.set_value();
+  refresh.get();
+  EXPECT_TRUE(drives.Common(0));
+  refusals = 2;
+  drives->UpdateDiskInfo();
+  EXPECT_FALSE(drives.Common(0));
+}
+
+// Another card in the same reader is another drive.
+TEST_F(Refresh, MarksStayWithTheirDrive) {
+  FakeDrive card(DeviceInterface::SD_CARD_USB_READER), other = card;
+  card.serialNumber = std::string("1");
+  other.serialNumber = std::string("2");
+  FakeDrives drives({card});
+  drives->UpdateDiskInfo();
+  drives->SetIsOrvendaSDC(0, true);
+  drives->SetAuthMode(0, DIM_AUTH_TRUSTED);
+  drives->UpdateDiskInfoHome();
+  EXPECT_TRUE(drives.Common(0)->isOrvendaSDC());
+  drives.storage.Put({other});
+  drives->UpdateDiskInfoHome();
+  EXPECT_FALSE(drives.Common(0)->isOrvendaSDC());
+  EXPECT_EQ(drives.Common(0)->GetAuthMode(), DIM_AUTH_NONE);
 }
 
 TEST_F(Refresh, MissingTextsHaveWords) {
@@ -140,8 +188,8 @@ TEST_F(Refresh, MarksFollowFromTheModelName) {
     const char* manufacturer = "";
   } kCases[] = {
       {"ORVENDA ssd 979", Type::NVME, kCandidate | kNvme | kDriver},
-      {"Orvenda SSD 980", Type::NVME, kCandidate | kNvme},
-      {"Orvenda 950", Type::NVME, kCandidate | kNvme},
+      {"Orvenda SSD 981", Type::NVME, kCandidate | kNvme},
+      {"Orvenda 901", Type::NVME, kCandidate | kNvme},
       {"Orvenda SSD 901 2GB", Type::NVME, kCandidate},
       {"Orvenda SSD 901", Type::SATA, kCandidate},
       {"Orvenda SSD 90", Type::NVME, 0},

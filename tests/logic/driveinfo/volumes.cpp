@@ -4,7 +4,6 @@
 #include "tests/support/drives.h"
 
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 namespace {
 
@@ -33,8 +32,22 @@ TEST(SystemDrive, IsTheOneInUse) {
   Fault({"da.session"}, {"times=always"});
   control::SetClockSpeed(500);  // it is given some minutes
   drives->UpdateDiskInfo();
-  EXPECT_THAT(drives.Common("system")->GetVolumeInfoList(), IsEmpty());
   EXPECT_THAT(SystemDrives(drives), ElementsAre("disk0"));
+}
+
+// No volumes would mean that nothing of the drive is in use.
+TEST(Volumes, StayKnownWhileTheDiskUtilityFails) {
+  Drives drives({"system", "sata"});
+  const auto volumes = [&] { return drives.Common("sata")->GetVolumeInfoList().size(); };
+  const size_t all = volumes();
+  ASSERT_NE(all, 0u);
+  for (const auto& [failures, result] : {std::pair("1", 1), std::pair("always", 2)}) {
+    Fault({"program", "diskutil"}, {"status=1", std::string("times=") + failures});
+    EXPECT_EQ(drives->UpdateVolumeAndPartitionInfo(), result) << failures;
+    drives->UpdateOneDiskInfo(drives.IndexOf("sata"));
+    EXPECT_EQ(volumes(), all) << failures;
+    EXPECT_THAT(SystemDrives(drives), ElementsAre("disk0"));
+  }
 }
 
 TEST(SystemDrive, IsBothDisksOfAFusionContainer) {

@@ -1,5 +1,6 @@
 // The storage layer, the drives' records and their numbers, while plug-ins and callers use them.
 
+#include <map>
 #include <set>
 
 #include "Dev/BL/DRIVEINFO/manager.h"
@@ -20,13 +21,21 @@ class Storage : public Modules {
 
   // Where the list has it; the number of drives when it hasn't.
   unsigned NumberOf(const std::string& drive) const {
-    const ISILDevIndex* index = nullptr;
+    const std::string disk = DiskOf(drive);
     unsigned number = 0;
-    while (drives->GetDevIndex(&index, number) == ZOR_OK &&
-           "disk" + std::to_string(index->PhyDrvNo()) != DiskOf(drive)) {
-      ++number;
+    for (; number < drives->GetCount(); ++number) {
+      const ISILDevIndex* index = nullptr;
+      const bool found = drives->GetDevIndex(&index, number) == ZOR_OK;
+      if (found && "disk" + std::to_string(index->PhyDrvNo()) == disk) break;
     }
     return number;
+  }
+  unsigned Listed() const {
+    const ISILDevIndex* index = nullptr;
+    unsigned listed = 0;
+    for (unsigned i = 0; i < drives->GetCount(); ++i)
+      listed += drives->GetDevIndex(&index, i) == ZOR_OK;
+    return listed;
   }
   const ISILDevIndex& IndexOf(const std::string& drive) const {
     const ISILDevIndex* index = nullptr;
@@ -54,7 +63,7 @@ TEST_F(Storage, WhatWasHandedOutGoesOnOverAnUpdateAndARescan) {
   Macctl("detach sata");
   modules->ScanDevices(false);
 
-  EXPECT_EQ(drives->GetCount(), count - 1);
+  EXPECT_EQ(Listed(), count - 1);
   EXPECT_EQ(modules->GetStorageManager(), manager);
   EXPECT_EQ(index.DevPath(), path);
   EXPECT_TRUE(info->Execute());
@@ -72,8 +81,71 @@ TEST_F(Storage, ARefreshKeepsNumbersAndMarks) {
   EXPECT_EQ(RecordOf("usb-sata")->GetAuthMode(), DIM_AUTH_TRUSTED);
 
   modules->ScanDevices(false);
-  EXPECT_EQ(drives->GetCount(), count - 1);
+  EXPECT_EQ(Listed(), count - 1);
   EXPECT_EQ(RecordOf("usb-sata")->GetAuthMode(), DIM_AUTH_NONE);
+}
+
+// Whatever comes and goes, an index means one drive.
+TEST_F(Storage, AnIndexMeansOneDrive) {
+  control::SetClockSpeed(50);
+  const std::vector<std::string> all = {"system", "sata", "usb-nvme", "usb-sata", "sd-card"};
+  std::map<std::string, unsigned> indexes;
+  for (const std::string& drive : all) indexes[drive] = NumberOf(drive);
+  EXPECT_EQ(indexes["system"], 0u) << "by their disks";
+  const auto scan = [&] {
+    modules->ScanDevices(false);
+    for (const auto& [drive, index] : indexes) {
+      const bool isThere = !DiskOf(drive).empty();
+      EXPECT_EQ(drives->IsThere(index), isThere) << drive;
+      EXPECT_EQ(Owned<IDIComm>(modules->GetDIM()->GetNewDiskInfo_Common(index)) != nullptr, isThere)
+          << drive;
+      if (!isThere) continue;
+      EXPECT_EQ(NumberOf(drive), index) << drive;
+    }
+  };
+
+  const std::vector<std::string> before = SentTo("sata");
+  scan();
+  const size_t perScan = SentTo("sata").size() - before.size();
+
+  Macctl("detach sata usb-nvme");
+  Macctl("attach stranger like=usb-sata serial=S0STRANGER unit=2");  // that of "sata"
+  scan();
+  indexes["stranger"] = NumberOf("stranger");
+  EXPECT_EQ(indexes["stranger"], count);
+  const ISILDevIndex* index = nullptr;
+  EXPECT_EQ(drives->GetDevIndex(&index, indexes["sata"]), ZOR_OUT_OF_RANGE);
+
+  Macctl("attach usb-nvme sata");
+  Macctl("detach sd-card usb-sata");
+  scan();
+  Macctl("attach sd-card usb-sata");
+  indexes.erase("sd-card");  // cards often share their serial numbers
+  scan();
+  EXPECT_EQ(NumberOf("sd-card"), count + 1);
+  indexes["sd-card"] = NumberOf("sd-card");
+
+  const size_t sent = SentTo("sata").size();
+  scan();
+  EXPECT_EQ(SentTo("sata").size() - sent, perScan) << "who stays is asked nothing";
+}
+
+TEST_F(Storage, ADriveThatIsSentAwayComesBackIntoItsPlace) {
+  control::SetClockSpeed(20);
+  for (const std::string drive : {"usb-nvme", "usb-sata"}) {
+    SCOPED_TRACE(drive);
+    const unsigned index = NumberOf(drive);
+    const std::string path = IndexOf(drive).DevPath();
+    Macctl("fault relink.number " + drive + " other=flash");  // that takes its number
+    Macctl("relink " + drive);
+    EXPECT_EQ(drives->AwaitReturn(index), ZOR_OK);
+    EXPECT_EQ(NumberOf(drive), index);
+    EXPECT_NE(IndexOf(drive).DevPath(), path);
+    EXPECT_EQ("disk" + std::to_string(RecordOf(drive)->GetPhysicalDriveNumber()), DiskOf(drive));
+    Macctl("detach flash");
+  }
+  Macctl("detach usb-nvme");
+  EXPECT_EQ(drives->AwaitReturn(NumberOf("usb-nvme")), ZOR_OUT_OF_RANGE);
 }
 
 TEST_F(Modules, WithoutAStorageLayerThereAreNoDrives) {

@@ -4,7 +4,7 @@
 
 #include "mac/disks/layout.h"
 #include "tests/platform/host/objects.h"
-#include "tests/platform/partitions/machine_layout.h"
+#include "tests/support/disk_layouts.h"
 #include "tests/support/programs.h"
 
 constexpr uint64_t kMiB = 1 << 20, kWhole = 8192 * kMiB;

@@ -103,12 +103,14 @@ TEST(Devices, AreAnnouncedAtOnceOrWhenTheOperationHasEnded) {
 
   for (const wchar_t* device : {L"a", L"b", L"c", L"d"}) reports.service.DeviceArrived(device);
   EXPECT_CALL(uiManager, SendP2FMessage(StrEq(kPortableDrives),
-                                        StrEq("{\"CMD_TYPE\":12,\"devpath\":\"a\"}\n")));
+                                        StrEq("{\"CMD_TYPE\":12,\"devpath\":\"a\"}\n")))
+      .Times(2);  // at once, and again: a scan may have listed the drive before it left
   reports.service.DeviceLeft(L"a");
   EXPECT_CALL(uiManager, PingDevice(testing::An<const std::string&>()))
       .WillOnce(Return(false))
-      .WillOnce(Return(true));
+      .WillRepeatedly(Return(true));
   EXPECT_CALL(uiManager, SendP2FMessage(StrEq(kPortableDrives), Arrival("c")));
+  EXPECT_CALL(uiManager, SendP2FMessage(StrEq(kPortableDrives), Arrival("d")));
   reports.completed(1);
   reports.completed(1);
 }

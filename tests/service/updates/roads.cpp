@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <thread>
 
 #include "Dev/BL/VERMGR/version_manager.h"
 #include "Dev/CPL/manager.h"
@@ -12,6 +13,7 @@
 #include "mac/bundle.h"
 #include "outside/talpack/packages.h"
 #include "tests/service/updates/heard.h"
+#include "tests/support/device_text.h"
 #include "tests/support/installed_product.h"
 #include "tests/support/server.h"
 
@@ -181,7 +183,11 @@ TEST_F(Roads, PortableDriveTakesAllThree) {
   }
   EXPECT_EQ(Option("usb-nvme", "bridge"), "010000");
 
+  const std::string before = Id("usb-nvme", "IOUSBHostDevice");
   EXPECT_EQ(update(), "1");
+  // It leaves the bus and comes back.
+  while (Id("usb-nvme", "IOUSBHostDevice") == before || DiskOf("usb-nvme").empty())
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
   EXPECT_EQ(heard_.Stages(), stages);
   EXPECT_THAT(Reports(), ElementsAre());
   EXPECT_EQ(Option("usb-nvme", "firmware"), firmware["LATESTVER"].asString());
@@ -194,8 +200,10 @@ TEST_F(Roads, InstallerOfTheApplicationIsOpened) {
   Start();
   manager_->UpdateTalveron();
   EXPECT_EQ(heard_.Result(), "1");
-  EXPECT_THAT(heard_.Stages(),
-              ElementsAre("2_Confirming_Download 99", "3_Executing_Installer 100"));
+  std::vector<std::string> stages = heard_.Stages();
+  // A download that takes its time also tells how far it is.
+  while (!stages.empty() && stages.front()[0] == '1') stages.erase(stages.begin());
+  EXPECT_THAT(stages, ElementsAre("2_Confirming_Download 99", "3_Executing_Installer 100"));
   EXPECT_EQ(control::Records("open").size(), 1u);
   EXPECT_THAT(Reports(), ElementsAre(400));
 

@@ -69,6 +69,11 @@ std::map<std::string, AutoBackup> BackupInfoFile::ReadAutoBackupDetails() const 
   return drives;
 }
 
+bool BackupInfoFile::IsThere() const {
+  std::error_code error;
+  return fs::exists(InfoFile(), error);
+}
+
 bool BackupInfoFile::WriteAutoBackupDetails(const std::string& serialNumber, int frequency,
                                             bool isFrequencyReached,
                                             std::optional<uint64_t> recentBackupTime) const {

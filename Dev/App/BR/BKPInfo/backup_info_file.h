@@ -29,6 +29,8 @@ class BackupInfoFile {
   // By the drives' serial numbers. Nothing when there is no file, or none that can be read.
   std::map<std::string, AutoBackup> ReadAutoBackupDetails() const;
 
+  bool IsThere() const;
+
   // Both are false when the file can't be read or replaced; it stays as it was then. What else the
   // file says is kept. Without a time, that of the last backup is kept, too.
   bool WriteAutoBackupDetails(const std::string& serialNumber, int frequency,

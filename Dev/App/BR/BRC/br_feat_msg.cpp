@@ -1,5 +1,9 @@
 #include "Dev/App/BR/BRC/br_feat_msg.h"
 
+#include <algorithm>
+
+#include "Dev/Foun/json_utility.h"
+
 namespace {
 
 constexpr uint8_t kAllVolumes = 4, kSources = 5;  // operations of command 1
@@ -76,12 +80,6 @@ void WritePayload(const BRFeatMsg& answer, Json::Value& json) {
   }
 }
 
-Json::Value ByteValues(const BRFeatMsg::Bytes& bytes) {
-  Json::Value json;
-  for (const unsigned char byte : bytes) json.append(byte);
-  return json;
-}
-
 }  // namespace
 
 void BRFeatMsg::FILE_SIZE_INFO::Add(eMIME_TYPE type, uint64_t size) {
@@ -115,10 +113,25 @@ Json::Value BRFeatMsg::FILE_SIZE_INFO::MakeJson() const {
 
 Json::Value BRFeatMsg::VOLUME_INFO::MakeJson() const {
   Json::Value json = MembersToJson(*this);
-  json["DRIVE_LETTER"] = ByteValues(driveLetter);
-  json["VOLUME_NAME"] = ByteValues(volumeName);
+  json["DRIVE_LETTER"] = JsonUtility::MakeJsonFromByteVector(driveLetter);
+  json["VOLUME_NAME"] = JsonUtility::MakeJsonFromByteVector(volumeName);
   if (!apfsVolList.empty()) json["APFS_VOL_LIST"] = ToJson(apfsVolList);
   return json;
+}
+
+std::vector<std::string> BRFeatMsg::BASIC_DEVICE_INFO::Devices() const {
+  std::vector<std::string> devices;
+  const auto add = [&](const VOLUME_INFO& volume) {
+    const std::string device(volume.driveLetter.begin(), volume.driveLetter.end());
+    if (std::find(devices.begin(), devices.end(), device) == devices.end()) {
+      devices.push_back(device);
+    }
+  };
+  for (const VOLUME_INFO& volume : volInfoList) {
+    if (volume.apfsVolList.empty()) add(volume);
+    for (const VOLUME_INFO& inner : volume.apfsVolList) add(inner);
+  }
+  return devices;
 }
 
 std::string BRFeatMsg::ToStr() const {

@@ -143,6 +143,9 @@ class BRFeatMsg : public BRCommon {
     bool isDiskLocked = false;
     std::vector<VOLUME_INFO> volInfoList;
 
+    // The devices of its volumes, each once; not those of containers.
+    std::vector<std::string> Devices() const;
+
     static constexpr auto kKeys =
         JsonKeys(JsonKey{"MODEL_NAME", &BASIC_DEVICE_INFO::modelName},
                  JsonKey{"SERIAL_NUM", &BASIC_DEVICE_INFO::serialNum},

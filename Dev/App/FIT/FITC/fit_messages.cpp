@@ -1,68 +1,25 @@
 #include "Dev/App/FIT/FITC/fit_messages.h"
 
-#include "Dev/Foun/json.h"
-#include "Dev/Foun/logger.h"
-
 namespace {
 
-// Runs one operation of a message. What JSON throws for an unfitting value is logged, and false.
-template <class Body>
-bool Attempt(const char* operation, Body body) {
-  try {
-    body();
-    return true;
-  } catch (const Json::Exception&) {
-    TP_LOG_AS(operation, L"FITC", Failure, L"Unexpected JSON exception");
-    return false;
-  }
-}
+constexpr wchar_t kModule[] = L"FITC";
 
-// Gives `read` the members of the message.
-template <class Read>
-bool ParseMessage(const std::string& text, Read read) {
+// Whoever asks logs a text that is no message.
+template <class Message>
+bool Read(const std::string& text, Message& message) {
   const auto json = ParseJson(text);
-  return json && Attempt("Parse", [&, &members = *json] { read(members); });
+  return json && Attempt(kModule, "Parse", [&] { ReadJson(*json, message); });
 }
 
-template <class Write>
-std::string MessageText(Write write) {
-  std::string text;
-  Attempt("ToStr", [&] {
-    Json::Value members;
-    write(members);
-    text = JsonText(members);
-  });
-  return text;
+template <class Message>
+std::string Text(const Message& message) {
+  return MessageText(kModule, [&](Json::Value& json) { AddMembers(json, message); });
 }
 
 }  // namespace
 
-bool FITPresMsg::Parse(const std::string& text) {
-  return ParseMessage(text, [this](const Json::Value& members) {
-    cmdType = members[STR_FIT_CMD_TYPE].asUInt();
-    featureUsage = members[STR_FIT_FEATURE_USAGE].asString();
-    diskIndex = members[STR_FIT_DISK_INDEX].asUInt();
-  });
-}
+bool FITPresMsg::Parse(const std::string& text) { return Read(text, *this); }
+std::string FITPresMsg::ToStr() const { return Text(*this); }
 
-std::string FITPresMsg::ToStr() const {
-  return MessageText([this](Json::Value& members) {
-    members[STR_FIT_CMD_TYPE] = cmdType;
-    members[STR_FIT_FEATURE_USAGE] = featureUsage;
-    members[STR_FIT_DISK_INDEX] = diskIndex;
-  });
-}
-
-bool FITFeatMsg::Parse(const std::string& text) {
-  return ParseMessage(text, [this](const Json::Value& members) {
-    respType = members[STR_FIT_RESPONSE].asUInt();
-    featureUsage = members[STR_FIT_FEATURE_USAGE].asString();
-  });
-}
-
-std::string FITFeatMsg::ToStr() const {
-  return MessageText([this](Json::Value& members) {
-    members[STR_FIT_RESPONSE] = respType;
-    members[STR_FIT_FEATURE_USAGE] = featureUsage;
-  });
-}
+bool FITFeatMsg::Parse(const std::string& text) { return Read(text, *this); }
+std::string FITFeatMsg::ToStr() const { return Text(*this); }

@@ -11,6 +11,8 @@
 #include <cstdint>
 #include <string>
 
+#include "Dev/App/FeatCommon/json_record.h"
+
 // A command.
 class FITPresMsg {
  public:
@@ -45,6 +47,10 @@ class FITPresMsg {
   uint32_t cmdType;
   uint32_t diskIndex = kNoDrive;
   std::string featureUsage;
+
+  static constexpr auto kKeys = JsonKeys(JsonKey{STR_FIT_CMD_TYPE, &FITPresMsg::cmdType},
+                                         JsonKey{STR_FIT_FEATURE_USAGE, &FITPresMsg::featureUsage},
+                                         JsonKey{STR_FIT_DISK_INDEX, &FITPresMsg::diskIndex});
 };
 
 // An answer. It tells that the command was carried out, so a failed one mostly has none.
@@ -71,4 +77,7 @@ class FITFeatMsg {
 
   uint32_t respType;
   std::string featureUsage;
+
+  static constexpr auto kKeys = JsonKeys(JsonKey{STR_FIT_RESPONSE, &FITFeatMsg::respType},
+                                         JsonKey{STR_FIT_FEATURE_USAGE, &FITFeatMsg::featureUsage});
 };

@@ -23,7 +23,7 @@ template <class Result>
 auto Collect(Result (COL::*work)()) {
   return [work](TELEMFEAT& feature, const Command&) {
     (feature.Collector().*work)();
-    return FeatureAnswer::NoneNow();
+    return FeatureAnswer::kNoneNow;
   };
 }
 
@@ -85,16 +85,16 @@ int TELEMFEAT::Process(Command& command) {
 
 // The service waits for the answer to one command before it ends.
 FeatureAnswer TELEMFEAT::Refusal(const Command* command) {
-  if (command == nullptr) return FeatureAnswer::NoneNow();
+  if (command == nullptr) return FeatureAnswer::kNoneNow;
   TP_LOG(kModule, Failure, L"FIT cannot be executed.");
-  if (command->cmdType != Command::kPrepareUninstall) return FeatureAnswer::NoneNow();
+  if (command->cmdType != Command::kPrepareUninstall) return FeatureAnswer::kNoneNow;
   return Answer(FITFeatMsg::kUninstallPrepared);
 }
 
 FeatureAnswer TELEMFEAT::ChangeTime(const Command&) {
   if (engine_->SetTimeChangeEvent() == 1) return Answer(FITFeatMsg::kTimeChangeHandled);
   TP_LOG(kModule, Failure, L"Time change event failed.");
-  return FeatureAnswer::NoneNow();
+  return FeatureAnswer::kNoneNow;
 }
 
 FeatureAnswer TELEMFEAT::Unload(const Command&) { return Answer(FITFeatMsg::kUnloadHeard); }
@@ -116,19 +116,19 @@ FeatureAnswer TELEMFEAT::SetUsage(const Command& command) {
 FeatureAnswer TELEMFEAT::SendNow(const Command&) {
   if (engine_->SendFITImmediately() == 1) return Answer(FITFeatMsg::kSent);
   TP_LOG(kModule, Failure, L"Sending FIT Immediately Failed.");
-  return FeatureAnswer::NoneNow();
+  return FeatureAnswer::kNoneNow;
 }
 
 FeatureAnswer TELEMFEAT::Pause(const Command&) {
   engine_->PauseTelemetryCollection();
   TP_LOG(L"TELEMETRY", Info, L"pause collection");
-  return FeatureAnswer::NoneNow();
+  return FeatureAnswer::kNoneNow;
 }
 
 FeatureAnswer TELEMFEAT::Resume(const Command&) {
   engine_->ResumeTelemetryCollection();
   TP_LOG(L"TELEMETRY", Info, L"Resumed collection");
-  return FeatureAnswer::NoneNow();
+  return FeatureAnswer::kNoneNow;
 }
 
 // The home dashboard shows the result. The history has every attempt, also one that failed.
@@ -141,5 +141,5 @@ FeatureAnswer TELEMFEAT::SendDriveLog(const Command& command) {
   result["RESP_TYPE"] = 18;
   result["result"] = sent ? 1 : 0;
   PushMessageToFEATMODULES(product::FeatureId("HOME"), JsonText(result).c_str(), false);
-  return FeatureAnswer::NoneNow();
+  return FeatureAnswer::kNoneNow;
 }

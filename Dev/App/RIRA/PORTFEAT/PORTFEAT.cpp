@@ -1,9 +1,5 @@
-#include <algorithm>
-#include <iterator>
-
-#include "Dev/App/RIRA/PORTFEAT/loading.h"
+#include "Dev/App/FeatCommon/loading.h"
 #include "Dev/App/RIRA/PORTFEAT/port_feat.h"
-#include "Dev/Foun/boundary.h"
 #include "Dev/Foun/export.h"
 
 extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
@@ -11,7 +7,30 @@ extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
 }
 
 PORTFEAT::PORTFEAT()
-    : manager_(LoadAsFeature<CreatePortLogicFunction>(__func__, "PORTLOGIC", "CreateNew_RIRA")) {
+    : Feature(kModule,
+              {{RIRAPresMsg::kRelease, &PORTFEAT::ProcessCmdImp_Release},
+               {RIRAPresMsg::kGetState, &PORTFEAT::ProcessCmdImp_GetState},
+               {RIRAPresMsg::kSetPassword, &PORTFEAT::ProcessCmdImp_SetPassword},
+               {RIRAPresMsg::kUnlock, &PORTFEAT::ProcessCmdImp_Unlock},
+               {RIRAPresMsg::kRemovePassword, &PORTFEAT::ProcessCmdImp_RemovePassword},
+               {RIRAPresMsg::kFP_EnrollStart, &PORTFEAT::ProcessCmdImp_FP_Enroll_Start},
+               {RIRAPresMsg::kFP_EnrollState, &PORTFEAT::ProcessCmdImp_FP_Enroll_State},
+               {RIRAPresMsg::kFP_EnrollCancel, &PORTFEAT::ProcessCmdImp_FP_Enroll_Cancel},
+               {RIRAPresMsg::kFP_Remove, &PORTFEAT::ProcessCmdImp_FP_Remove},
+               {RIRAPresMsg::kDeviceArrived, &PORTFEAT::ProcessCmdImp_DeviceArrived},
+               {RIRAPresMsg::kDeviceLeft, &PORTFEAT::ProcessCmdImp_DeviceLeft},
+               {RIRAPresMsg::kChangePassword, &PORTFEAT::ProcessCmdImp_ChangePassword},
+               {RIRAPresMsg::kSetName, &PORTFEAT::ProcessCmdImp_SetNameNoPwd},
+               {RIRAPresMsg::kSetNameWithPassword, &PORTFEAT::ProcessCmdImp_SetNameWithPwd},
+               {RIRAPresMsg::kUpdateSArea, &PORTFEAT::ProcessCmdImp_Update},
+               {RIRAPresMsg::kUpdateFW, &PORTFEAT::ProcessCmdImp_Update},
+               {RIRAPresMsg::kUpdateBB, &PORTFEAT::ProcessCmdImp_Update},
+               {RIRAPresMsg::kFP_SetName, &PORTFEAT::ProcessCmdImp_FP_SetName},
+               {RIRAPresMsg::kRevert, &PORTFEAT::ProcessCmdImp_TCG_Revert},
+               {RIRAPresMsg::kValidatePwd, &PORTFEAT::ProcessCmdImp_ValidatePwd},
+               {RIRAPresMsg::kLock, &PORTFEAT::ProcessCmdImp_Lock}}),
+      manager_(LoadAsFeature<CreatePortLogicFunction>(kModule, __func__, "PORTLOGIC",
+                                                      "CreateNew_RIRA")) {
   if (!manager_) {
     TP_LOG(kModule, Failure, "Failed to load RIRA manager");
     return;
@@ -32,58 +51,11 @@ void PORTFEAT::InjectHOSTOPSObjToBL() {
 }
 
 int PORTFEAT::ProcessCmd(const char* json) {
-  AtBoundary(kModule, __func__, [&] {
-    if (AskToFEATPOLICY() != 1) return;
-    const int outcome = AtBoundary(kModule, "ProcessCmdImp", static_cast<int>(kOwnMessages),
-                                   [&] { return ProcessCmdImp(json); });
-    if (outcome == kOwnMessages) SendResponseToFEATMODULES();
-    if (outcome == kAnswered && RequestToCompleteJobToFEATPOLICY() == 1) {
-      SendResponseToFEATMODULES();
-      PushMessageToFEATMODULES(GetRespGUID(), GetRespMsg(), GetRespIsVisibleReq());
-    }
-  });
+  Feature::ProcessCmd(json);
   return 1;
 }
 
-struct PORTFEAT::Handler {
-  int32_t command;
-  int (PORTFEAT::*handle)(RIRAPresMsg&);
-};
-
-const PORTFEAT::Handler PORTFEAT::kHandlers[] = {
-    {RIRAPresMsg::kRelease, &PORTFEAT::ProcessCmdImp_Release},
-    {RIRAPresMsg::kGetState, &PORTFEAT::ProcessCmdImp_GetState},
-    {RIRAPresMsg::kSetPassword, &PORTFEAT::ProcessCmdImp_SetPassword},
-    {RIRAPresMsg::kUnlock, &PORTFEAT::ProcessCmdImp_Unlock},
-    {RIRAPresMsg::kRemovePassword, &PORTFEAT::ProcessCmdImp_RemovePassword},
-    {RIRAPresMsg::kFP_EnrollStart, &PORTFEAT::ProcessCmdImp_FP_Enroll_Start},
-    {RIRAPresMsg::kFP_EnrollState, &PORTFEAT::ProcessCmdImp_FP_Enroll_State},
-    {RIRAPresMsg::kFP_EnrollCancel, &PORTFEAT::ProcessCmdImp_FP_Enroll_Cancel},
-    {RIRAPresMsg::kFP_Remove, &PORTFEAT::ProcessCmdImp_FP_Remove},
-    {RIRAPresMsg::kDeviceArrived, &PORTFEAT::ProcessCmdImp_DeviceArrived},
-    {RIRAPresMsg::kDeviceLeft, &PORTFEAT::ProcessCmdImp_DeviceLeft},
-    {RIRAPresMsg::kChangePassword, &PORTFEAT::ProcessCmdImp_ChangePassword},
-    {RIRAPresMsg::kSetName, &PORTFEAT::ProcessCmdImp_SetNameNoPwd},
-    {RIRAPresMsg::kSetNameWithPassword, &PORTFEAT::ProcessCmdImp_SetNameWithPwd},
-    {RIRAPresMsg::kUpdateSArea, &PORTFEAT::ProcessCmdImp_Update},
-    {RIRAPresMsg::kUpdateFW, &PORTFEAT::ProcessCmdImp_Update},
-    {RIRAPresMsg::kUpdateBB, &PORTFEAT::ProcessCmdImp_Update},
-    {RIRAPresMsg::kFP_SetName, &PORTFEAT::ProcessCmdImp_FP_SetName},
-    {RIRAPresMsg::kRevert, &PORTFEAT::ProcessCmdImp_TCG_Revert},
-    {RIRAPresMsg::kValidatePwd, &PORTFEAT::ProcessCmdImp_ValidatePwd},
-    {RIRAPresMsg::kLock, &PORTFEAT::ProcessCmdImp_Lock},
-};
-
-int PORTFEAT::ProcessCmdImp(const char* json) {
-  RIRAPresMsg request;
-  if (!request.Parse(json)) {
-    TP_LOG(kModule, Failure, "Failed to parse the message");
-    return kRefused;
-  }
-  const auto row =
-      std::find_if(std::begin(kHandlers), std::end(kHandlers),
-                   [&](const Handler& handler) { return handler.command == request.cmdType; });
-  if (row != std::end(kHandlers)) return (this->*row->handle)(request);
+FeatureAnswer PORTFEAT::Unknown(const RIRAPresMsg& request) {
   TP_LOG(kModule, Failure, "Unexpected command type: " << request.cmdType);
-  return kUnexpected;
+  return FeatureAnswer::kRefused;
 }

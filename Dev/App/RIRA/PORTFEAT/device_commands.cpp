@@ -27,11 +27,11 @@ IPSSD::eRelinkEvent PORTFEAT::RelinkEvent(DeviceFamily family) const {
   return concerned ? manager_->GetBlockedRelinkEvent() : IPSSD::eRelinkEvent_None;
 }
 
-int PORTFEAT::ProcessCmdImp_DeviceArrived(RIRAPresMsg& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_DeviceArrived(RIRAPresMsg& request) {
   const auto path = PathIn<RIRAPresMsg::DeviceArrived>(__func__, request);
-  if (!path) return kInvalid;
+  if (!path) return FeatureAnswer::kRefused;
   const auto family = FamilyOf(*path);
-  if (!family) return kOwnMessages;
+  if (!family) return FeatureAnswer::kNoneNow;
 
   const IPSSD::eRelinkEvent event = RelinkEvent(*family);
   if (event != IPSSD::eRelinkEvent_None) manager_->SetBlockRelinkEvent(IPSSD::eRelinkEvent_None);
@@ -40,7 +40,7 @@ int PORTFEAT::ProcessCmdImp_DeviceArrived(RIRAPresMsg& request) {
   const bool isNews = event == IPSSD::eRelinkEvent_None || event == IPSSD::eRelinkEvent_Revert ||
                       (event == IPSSD::eRelinkEvent_Lock && locked_.IsAwaited());
   if (isNews && list_.Arrived(*family, *path)) StartScan(*family);
-  return kOwnMessages;
+  return FeatureAnswer::kNoneNow;
 }
 
 // The family's thread before this one has nothing left to do but to end.
@@ -53,17 +53,18 @@ void PORTFEAT::StartScan(DeviceFamily family) {
   if (!started) list_.Stopped(family);
 }
 
-int PORTFEAT::ProcessCmdImp_DeviceLeft(RIRAPresMsg& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_DeviceLeft(RIRAPresMsg& request) {
   const auto path = PathIn<RIRAPresMsg::DeviceLeft>(__func__, request);
-  if (!path) return kInvalid;
+  if (!path) return FeatureAnswer::kRefused;
   const auto family = FamilyOf(*path);
-  if (!family) return kOwnMessages;
+  if (!family) return FeatureAnswer::kNoneNow;
 
   const IPSSD::eRelinkEvent event = RelinkEvent(*family);
-  if (event != IPSSD::eRelinkEvent_None && event != IPSSD::eRelinkEvent_Lock) return kOwnMessages;
+  if (event != IPSSD::eRelinkEvent_None && event != IPSSD::eRelinkEvent_Lock)
+    return FeatureAnswer::kNoneNow;
   if (IsOrvendaKestan(*path)) {
     Notify(RIRAFeatMsg::DeviceLeft{{"", "", *path}});
-    return kOwnMessages;
+    return FeatureAnswer::kNoneNow;
   }
 
   const Owned<IDIComm> known = known_.Left(*host_->GetDIM(), *path);
@@ -75,9 +76,9 @@ int PORTFEAT::ProcessCmdImp_DeviceLeft(RIRAPresMsg& request) {
     device.mn = known->GetModelName();
     device.sn = known->GetSerialNo();
   } else {
-    return kOwnMessages;
+    return FeatureAnswer::kNoneNow;
   }
   Notify(RIRAFeatMsg::DeviceLeft{device});
   if (scanned) TellService(RIRAFeatMsg::DeviceLeftSeq{device.sn});
-  return kOwnMessages;
+  return FeatureAnswer::kNoneNow;
 }

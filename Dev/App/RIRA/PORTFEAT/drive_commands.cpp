@@ -1,38 +1,10 @@
 // What the owner of a portable drive asks for. The portable-drive manager does it; here its answer
 // is brought into the form of the user interface.
 
-#include <algorithm>
-
+#include "Dev/App/FeatCommon/password.h"
 #include "Dev/App/RIRA/PORTFEAT/port_feat.h"
 #include "Dev/Foun/boundary.h"
-#include "Dev/Foun/encoding.h"
 #include "Dev/Foun/wipe.h"
-
-namespace {
-
-// `out` is empty, and gets its room at once: growing would leave copies behind.
-void DecodeAndDecrypt(std::string& out, const std::string& in) {
-  std::vector<unsigned char> bytes;
-  tp_encoder::Base64Decode(bytes, in);
-  bytes = tp_cipher::Decryption(std::move(bytes));
-  const WipeAtEnd wiped(bytes);
-  out.resize(bytes.size());
-  std::copy(bytes.begin(), bytes.end(), out.begin());
-}
-
-// In the clear for as long as it is needed. What doesn't decode becomes some other text, which the
-// drive refuses.
-class Password {
- public:
-  explicit Password(const std::string& encoded) { DecodeAndDecrypt(text_, encoded); }
-  operator const std::string&() const { return text_; }
-
- private:
-  std::string text_;
-  const WipeAtEnd<std::string> wiped_{text_};
-};
-
-}  // namespace
 
 // How the log speaks of a command.
 struct PORTFEAT::Words {
@@ -43,7 +15,7 @@ struct PORTFEAT::Words {
 
 // `call` gets the parameters and the answer, and gives the manager's result.
 template <class Parameters, class Call>
-int PORTFEAT::Answer(RIRAPresMsg& request, const Words& words, const Call& call) {
+std::string PORTFEAT::Answer(RIRAPresMsg& request, const Words& words, const Call& call) {
   RIRAFeatMsg answer(request.cmdType);
   const bool ended = manager_ && AtBoundary(kModule, words.function, [&] {
                        CarryOut<Parameters>(request, words, call, answer);
@@ -52,8 +24,7 @@ int PORTFEAT::Answer(RIRAPresMsg& request, const Words& words, const Call& call)
     answer.error = RIRAFeatMsg::kFailed;
     answer.detail = RIRAFeatMsg::kNoDetail;
   }
-  answer_ = answer.ToStr();
-  return kAnswered;
+  return answer.ToStr();
 }
 
 template <class Parameters, class Call>
@@ -105,7 +76,7 @@ const ISILDevIndex* PORTFEAT::GetDevIndex(const std::string& path) {
 
 using Request = RIRAPresMsg;
 
-int PORTFEAT::ProcessCmdImp_GetState(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_GetState(Request& request) {
   return Answer<Request::GetState>(
       request, {__func__, nullptr, "Failed to get state"}, [&](auto& drive, RIRAFeatMsg& answer) {
         IPSSD::Status status;
@@ -127,7 +98,7 @@ int PORTFEAT::ProcessCmdImp_GetState(Request& request) {
       });
 }
 
-int PORTFEAT::ProcessCmdImp_SetPassword(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_SetPassword(Request& request) {
   return Answer<Request::SetPassword>(
       request, {__func__, "Set password", "Failed to set password"}, [&](auto& drive, auto&) {
         const Password password(drive.encodedPwd);
@@ -135,7 +106,7 @@ int PORTFEAT::ProcessCmdImp_SetPassword(Request& request) {
       });
 }
 
-int PORTFEAT::ProcessCmdImp_Unlock(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_Unlock(Request& request) {
   return Answer<Request::Unlock>(
       request, {__func__, "Unlock", "Failed to unlock"}, [&](auto& drive, auto&) {
         const Password password(drive.encodedPwd);
@@ -143,7 +114,7 @@ int PORTFEAT::ProcessCmdImp_Unlock(Request& request) {
       });
 }
 
-int PORTFEAT::ProcessCmdImp_Lock(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_Lock(Request& request) {
   return Answer<Request::Unlock>(
       request, {__func__, "Lock", "Failed to Lock"}, [&](auto& drive, auto&) {
         const Password password(drive.encodedPwd);
@@ -166,14 +137,14 @@ std::string PORTFEAT::SerialNumberOf(const RIRAPresMsg::OfDrive& drive) {
   return scanned ? scanned->device.sn : "";
 }
 
-int PORTFEAT::ProcessCmdImp_RemovePassword(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_RemovePassword(Request& request) {
   return Answer<Request::RemovePassword>(
       request, {__func__, "Remove password", "Failed to remove password"}, [&](auto& drive, auto&) {
         return manager_->RemovePassword(drive.diskIndex, Password(drive.encodedPwd));
       });
 }
 
-int PORTFEAT::ProcessCmdImp_ChangePassword(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_ChangePassword(Request& request) {
   return Answer<Request::ChangePassword>(
       request, {__func__, "Change password", "Failed to change password"}, [&](auto& drive, auto&) {
         const Password now(drive.encodedPwd), next(drive.encodedNewPwd);
@@ -181,21 +152,21 @@ int PORTFEAT::ProcessCmdImp_ChangePassword(Request& request) {
       });
 }
 
-int PORTFEAT::ProcessCmdImp_ValidatePwd(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_ValidatePwd(Request& request) {
   return Answer<Request::ValidatePwd>(
       request, {__func__, nullptr, nullptr}, [&](auto& drive, auto&) {
         return manager_->ValidatePassword(drive.diskIndex, Password(drive.encodedPwd));
       });
 }
 
-int PORTFEAT::ProcessCmdImp_FP_Enroll_Start(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_FP_Enroll_Start(Request& request) {
   return Answer<Request::FP_EnrollStart>(
       request, {__func__, "FP enroll", "Failed to begin to enroll"}, [&](auto& drive, auto&) {
         return AtDrive(drive, [&](auto at) { return manager_->FP_EnrollStart(at, drive.fpIndex); });
       });
 }
 
-int PORTFEAT::ProcessCmdImp_FP_Enroll_State(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_FP_Enroll_State(Request& request) {
   return Answer<Request::FP_EnrollState>(request, {__func__, nullptr, "Failed to get enroll state"},
                                          [&](auto& drive, RIRAFeatMsg& answer) {
                                            IPSSD::eFpState state = IPSSD::eFpState_NoChange;
@@ -208,21 +179,21 @@ int PORTFEAT::ProcessCmdImp_FP_Enroll_State(Request& request) {
                                          });
 }
 
-int PORTFEAT::ProcessCmdImp_FP_Enroll_Cancel(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_FP_Enroll_Cancel(Request& request) {
   return Answer<Request::FP_EnrollCancel>(
       request, {__func__, "FP enroll cancel", "Failed to cancel enroll"}, [&](auto& drive, auto&) {
         return AtDrive(drive, [&](auto at) { return manager_->FP_EnrollCancel(at); });
       });
 }
 
-int PORTFEAT::ProcessCmdImp_FP_Remove(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_FP_Remove(Request& request) {
   return Answer<Request::FP_Remove>(
       request, {__func__, "FP remove", "Failed to remove fingerprint"}, [&](auto& drive, auto&) {
         return AtDrive(drive, [&](auto at) { return manager_->FP_Remove(at, drive.fpIndex); });
       });
 }
 
-int PORTFEAT::ProcessCmdImp_FP_SetName(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_FP_SetName(Request& request) {
   return Answer<Request::FP_SetName>(
       request, {__func__, "FP set name", "Failed to set name of fingerprint"},
       [&](auto& drive, auto&) {
@@ -231,14 +202,14 @@ int PORTFEAT::ProcessCmdImp_FP_SetName(Request& request) {
       });
 }
 
-int PORTFEAT::ProcessCmdImp_SetNameNoPwd(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_SetNameNoPwd(Request& request) {
   return Answer<Request::SetName>(
       request, {__func__, "Set name no password", "Failed to set name"}, [&](auto& drive, auto&) {
         return AtDrive(drive, [&](auto at) { return manager_->SetMasterName(at, drive.name); });
       });
 }
 
-int PORTFEAT::ProcessCmdImp_SetNameWithPwd(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_SetNameWithPwd(Request& request) {
   return Answer<Request::SetName>(
       request, {__func__, "Set name with password", "Failed to set name"}, [&](auto& drive, auto&) {
         const Password password(drive.encodedPwd);
@@ -247,7 +218,7 @@ int PORTFEAT::ProcessCmdImp_SetNameWithPwd(Request& request) {
       });
 }
 
-int PORTFEAT::ProcessCmdImp_TCG_Revert(Request& request) {
+FeatureAnswer PORTFEAT::ProcessCmdImp_TCG_Revert(Request& request) {
   return Answer<Request::Revert>(request, {__func__, nullptr, "Failed to revert"},
                                  [&](auto& drive, auto&) {
                                    const WipeAtEnd wiped(drive.psid);

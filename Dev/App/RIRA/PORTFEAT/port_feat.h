@@ -12,7 +12,7 @@
 #include <string>
 #include <thread>
 
-#include "Dev/App/FeatCommon/feat_common.h"
+#include "Dev/App/FeatCommon/feature.h"
 #include "Dev/App/RIRA/PORTFEAT/known_drives.h"
 #include "Dev/App/RIRA/PORTFEAT/locked_drive.h"
 #include "Dev/App/RIRA/PORTFEAT/scan_list.h"
@@ -22,7 +22,7 @@
 
 inline constexpr wchar_t kModule[] = L"PORTFEAT";  // in log records
 
-class PORTFEAT : public FeatCommonBaseObj {
+class PORTFEAT : public Feature<PORTFEAT, RIRAPresMsg> {
  public:
   PORTFEAT();
   ~PORTFEAT() override;
@@ -32,41 +32,34 @@ class PORTFEAT : public FeatCommonBaseObj {
   int ProcessCmd(const char* json) override;  // always 1
 
  private:
-  // What a command has come to.
-  enum Outcome : int {
-    kUnexpected = 0,
-    kAnswered = 1,
-    kRefused = 2,
-    kInvalid = 3,
-    kOwnMessages = 12,  // nothing to answer
-  };
-  struct Handler;
-  static const Handler kHandlers[];
+  FeatureAnswer Refusal(const RIRAPresMsg*) override { return FeatureAnswer::kNoneNow; }
+  FeatureAnswer Unknown(const RIRAPresMsg& request) override;
 
-  int ProcessCmdImp(const char* json);
-  int ProcessCmdImp_Release(RIRAPresMsg&) { return kAnswered; }  // with the last answer again
-  int ProcessCmdImp_Update(RIRAPresMsg&) { return kRefused; }    // not done here
+  // The last answer again.
+  FeatureAnswer ProcessCmdImp_Release(RIRAPresMsg&) { return std::string(GetRespMsg()); }
+  // Not done here.
+  FeatureAnswer ProcessCmdImp_Update(RIRAPresMsg&) { return FeatureAnswer::kRefused; }
 
   // drive_commands.cpp
-  int ProcessCmdImp_GetState(RIRAPresMsg& request);
-  int ProcessCmdImp_SetPassword(RIRAPresMsg& request);
-  int ProcessCmdImp_Unlock(RIRAPresMsg& request);
-  int ProcessCmdImp_RemovePassword(RIRAPresMsg& request);
-  int ProcessCmdImp_ChangePassword(RIRAPresMsg& request);
-  int ProcessCmdImp_ValidatePwd(RIRAPresMsg& request);
-  int ProcessCmdImp_Lock(RIRAPresMsg& request);
-  int ProcessCmdImp_FP_Enroll_Start(RIRAPresMsg& request);
-  int ProcessCmdImp_FP_Enroll_State(RIRAPresMsg& request);
-  int ProcessCmdImp_FP_Enroll_Cancel(RIRAPresMsg& request);
-  int ProcessCmdImp_FP_Remove(RIRAPresMsg& request);
-  int ProcessCmdImp_FP_SetName(RIRAPresMsg& request);
-  int ProcessCmdImp_SetNameNoPwd(RIRAPresMsg& request);
-  int ProcessCmdImp_SetNameWithPwd(RIRAPresMsg& request);
-  int ProcessCmdImp_TCG_Revert(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_GetState(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_SetPassword(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_Unlock(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_RemovePassword(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_ChangePassword(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_ValidatePwd(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_Lock(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_FP_Enroll_Start(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_FP_Enroll_State(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_FP_Enroll_Cancel(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_FP_Remove(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_FP_SetName(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_SetNameNoPwd(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_SetNameWithPwd(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_TCG_Revert(RIRAPresMsg& request);
 
   struct Words;
   template <class Parameters, class Call>
-  int Answer(RIRAPresMsg& request, const Words& words, const Call& call);
+  std::string Answer(RIRAPresMsg& request, const Words& words, const Call& call);
   template <class Parameters, class Call>
   void CarryOut(RIRAPresMsg& request, const Words& words, const Call& call, RIRAFeatMsg& answer);
   template <class Call>
@@ -75,8 +68,8 @@ class PORTFEAT : public FeatCommonBaseObj {
   std::string SerialNumberOf(const RIRAPresMsg::OfDrive& drive);
 
   // device_commands.cpp
-  int ProcessCmdImp_DeviceArrived(RIRAPresMsg& request);
-  int ProcessCmdImp_DeviceLeft(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_DeviceArrived(RIRAPresMsg& request);
+  FeatureAnswer ProcessCmdImp_DeviceLeft(RIRAPresMsg& request);
   IPSSD::eRelinkEvent RelinkEvent(DeviceFamily family) const;
   void StartScan(DeviceFamily family);
 
@@ -91,17 +84,17 @@ class PORTFEAT : public FeatCommonBaseObj {
   // For the user interfaces; for the service.
   template <class Notice>
   void Notify(const Notice& notice) {
-    Push(GetRespGUID(), notice);
+    Feature::Notify(TextOf(notice));
   }
   template <class Order>
   void TellService(const Order& order) {
-    Push(RIRAFeatMsg::SVC_GUID, order);
+    Feature::TellService(TextOf(order));
   }
   template <class Record>
-  void Push(const char* featureId, const Record& record) {
+  static std::string TextOf(const Record& record) {
     RIRAFeatMsg message;
     message.SetParam(record);
-    PushMessageToFEATMODULES(featureId, message.ToStr().c_str(), false);
+    return message.ToStr();
   }
 
   Loaded<IPSSD> manager_;  // empty when it could not be loaded

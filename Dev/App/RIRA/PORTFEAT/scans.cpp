@@ -1,7 +1,7 @@
 // Devices that came are looked at, one after another, and announced.
 
+#include "Dev/App/FeatCommon/loading.h"
 #include "Dev/App/RIRA/PORTFEAT/desktop_application.h"
-#include "Dev/App/RIRA/PORTFEAT/loading.h"
 #include "Dev/App/RIRA/PORTFEAT/port_feat.h"
 #include "Dev/Foun/ProductData/maker.h"
 #include "Dev/Foun/boundary.h"
@@ -16,7 +16,8 @@ namespace {
 std::string Text(const char* text) { return text ? text : ""; }
 
 Loaded<ISILManager> LoadZORManager() {
-  auto manager = LoadAsFeature<CreateManagerFunction>(__func__, "SILH", "CreateNew_ZOR_Manager");
+  auto manager =
+      LoadAsFeature<CreateManagerFunction>(kModule, __func__, "SILH", "CreateNew_ZOR_Manager");
   if (manager && manager->Init() == ZOR_OK) return manager;
   if (manager) TP_LOG(kModule, Failure, "Failed to init SILH");
   return {};

@@ -2,12 +2,9 @@
 
 #pragma once
 
-#include <json/json.h>
-
-#include <exception>
 #include <string>
 
-#include "Dev/Foun/logger.h"
+#include "Dev/App/FeatCommon/json_record.h"
 
 class RIRACommon {
  public:
@@ -17,23 +14,13 @@ class RIRACommon {
     std::string sn;    // serial number
     std::string path;  // the text by which the service knows the device
 
-    Json::Value ToJson() const;
-    void FromJson(const Json::Value& json);  // what is missing becomes empty
+    static constexpr auto kKeys = JsonKeys(JsonKey{"mn", &DevInfo::mn}, JsonKey{"sn", &DevInfo::sn},
+                                           JsonKey{"path", &DevInfo::path});
   };
 
  protected:
-  // Runs one operation of a message. What JSON throws for an unfitting value is logged, and false.
   template <class Body>
   static bool Attempt(const char* operation, Body body) {
-    constexpr wchar_t kModule[] = L"PSSDC";
-    try {
-      body();
-      return true;
-    } catch (const Json::Exception& e) {
-      TP_LOG_AS(operation, kModule, Failure, "Unexpected JSON exception, what: " << e.what());
-    } catch (const std::exception& e) {
-      TP_LOG_AS(operation, kModule, Failure, "Unexpected std exception, what: " << e.what());
-    }
-    return false;
+    return ::Attempt(L"PSSDC", operation, body);
   }
 };

@@ -77,7 +77,7 @@ class RIRAFeatMsg : public RIRACommon {
   void SetParam(const DeviceNotice<type>& notice) {
     Attempt(__func__, [&] {
       respType = type;
-      root_["dev"] = notice.dev.ToJson();
+      root_["dev"] = ToJson(notice.dev);
     });
   }
   void SetParam(const DeviceArrivalSeq& notice) { SetOrder(notice.kCommand, notice.sn); }
@@ -86,7 +86,7 @@ class RIRAFeatMsg : public RIRACommon {
   // Reads back what SetParam has stored. Of a state there is nothing to read: false.
   template <class Notice>
   bool GetParam(Notice& notice) const {
-    return Attempt(__func__, [&] { notice.dev.FromJson(root_["dev"]); });
+    return Attempt(__func__, [&] { ReadJson(root_["dev"], notice.dev); });
   }
   bool GetParam(GetState_Resp&) const { return false; }
 

@@ -21,20 +21,6 @@
 
 #include "Dev/App/RIRA/PSSDC/rira_common.h"
 
-// The name under which a record's member stands in the message.
-template <class Record, class Value>
-struct RIRAKey {
-  const char* name;
-  Value Record::*member;
-};
-template <class Record, class Value>
-RIRAKey(const char*, Value Record::*) -> RIRAKey<Record, Value>;
-
-template <class... Keys>
-constexpr std::tuple<Keys...> RIRAKeys(Keys... keys) {
-  return {keys...};
-}
-
 class RIRAPresMsg : public RIRACommon {
  public:
   enum Command : int32_t {
@@ -70,8 +56,8 @@ class RIRAPresMsg : public RIRACommon {
     uint8_t diskIndex = 255;
     std::string devPath;
     static constexpr auto kKeys =
-        RIRAKeys(RIRAKey{"useIndex", &OfDrive::useIndex}, RIRAKey{"diskIndex", &OfDrive::diskIndex},
-                 RIRAKey{"devPath", &OfDrive::devPath});
+        JsonKeys(JsonKey{"useIndex", &OfDrive::useIndex}, JsonKey{"diskIndex", &OfDrive::diskIndex},
+                 JsonKey{"devPath", &OfDrive::devPath});
   };
   struct GetState : OfDrive {
     static constexpr Command kCommand = kGetState;
@@ -79,7 +65,7 @@ class RIRAPresMsg : public RIRACommon {
   struct OfOwner : OfDrive {
     std::string encodedPwd;
     static constexpr auto kKeys =
-        std::tuple_cat(OfDrive::kKeys, RIRAKeys(RIRAKey{"d", &OfOwner::encodedPwd}));
+        std::tuple_cat(OfDrive::kKeys, JsonKeys(JsonKey{"d", &OfOwner::encodedPwd}));
   };
   struct SetPassword : OfOwner {
     static constexpr Command kCommand = kSetPassword;
@@ -90,7 +76,7 @@ class RIRAPresMsg : public RIRACommon {
   struct OfFingerprint : OfDrive {
     uint8_t fpIndex = 255;
     static constexpr auto kKeys =
-        std::tuple_cat(OfDrive::kKeys, RIRAKeys(RIRAKey{"fpIndex", &OfFingerprint::fpIndex}));
+        std::tuple_cat(OfDrive::kKeys, JsonKeys(JsonKey{"fpIndex", &OfFingerprint::fpIndex}));
   };
   struct FP_EnrollStart : OfFingerprint {
     static constexpr Command kCommand = kFP_EnrollStart;
@@ -108,7 +94,7 @@ class RIRAPresMsg : public RIRACommon {
     std::string name;
     static constexpr Command kCommand = kFP_SetName;
     static constexpr auto kKeys =
-        std::tuple_cat(OfFingerprint::kKeys, RIRAKeys(RIRAKey{"name", &FP_SetName::name}));
+        std::tuple_cat(OfFingerprint::kKeys, JsonKeys(JsonKey{"name", &FP_SetName::name}));
   };
   struct SetName : OfDrive {
     bool usePassword = false;  // the drive wants `encodedPwd` for it
@@ -116,16 +102,16 @@ class RIRAPresMsg : public RIRACommon {
     std::string encodedPwd;
     static constexpr Command kCommand = kSetName;
     static constexpr auto kKeys =
-        std::tuple_cat(OfDrive::kKeys, RIRAKeys(RIRAKey{"usePassword", &SetName::usePassword},
-                                                RIRAKey{"name", &SetName::name},
-                                                RIRAKey{"d", &SetName::encodedPwd}));
+        std::tuple_cat(OfDrive::kKeys, JsonKeys(JsonKey{"usePassword", &SetName::usePassword},
+                                                JsonKey{"name", &SetName::name},
+                                                JsonKey{"d", &SetName::encodedPwd}));
   };
 
   struct OfDiskOwner {
     uint8_t diskIndex = 255;
     std::string encodedPwd;
-    static constexpr auto kKeys = RIRAKeys(RIRAKey{"diskIndex", &OfDiskOwner::diskIndex},
-                                           RIRAKey{"d", &OfDiskOwner::encodedPwd});
+    static constexpr auto kKeys = JsonKeys(JsonKey{"diskIndex", &OfDiskOwner::diskIndex},
+                                           JsonKey{"d", &OfDiskOwner::encodedPwd});
   };
   struct ValidatePwd : OfDiskOwner {
     static constexpr Command kCommand = kValidatePwd;
@@ -137,31 +123,31 @@ class RIRAPresMsg : public RIRACommon {
     std::string encodedNewPwd;
     static constexpr Command kCommand = kChangePassword;
     static constexpr auto kKeys =
-        std::tuple_cat(OfDiskOwner::kKeys, RIRAKeys(RIRAKey{"e", &ChangePassword::encodedNewPwd}));
+        std::tuple_cat(OfDiskOwner::kKeys, JsonKeys(JsonKey{"e", &ChangePassword::encodedNewPwd}));
   };
   struct InitTCG {
     uint8_t diskIndex = 255;
     static constexpr Command kCommand = kInitTCG;
-    static constexpr auto kKeys = RIRAKeys(RIRAKey{"diskIndex", &InitTCG::diskIndex});
+    static constexpr auto kKeys = JsonKeys(JsonKey{"diskIndex", &InitTCG::diskIndex});
   };
   struct Revert {
     uint8_t diskIndex = 255;
     std::string psid;  // as it is printed on the drive
     static constexpr Command kCommand = kRevert;
     static constexpr auto kKeys =
-        RIRAKeys(RIRAKey{"diskIndex", &Revert::diskIndex}, RIRAKey{"psid", &Revert::psid});
+        JsonKeys(JsonKey{"diskIndex", &Revert::diskIndex}, JsonKey{"psid", &Revert::psid});
   };
 
   // From the service, with the text by which it knows the device. Note the small "p".
   struct DeviceArrived {
     std::string devPath;
     static constexpr Command kCommand = kDeviceArrived;
-    static constexpr auto kKeys = RIRAKeys(RIRAKey{"devpath", &DeviceArrived::devPath});
+    static constexpr auto kKeys = JsonKeys(JsonKey{"devpath", &DeviceArrived::devPath});
   };
   struct DeviceLeft {
     std::string devPath;
     static constexpr Command kCommand = kDeviceLeft;
-    static constexpr auto kKeys = RIRAKeys(RIRAKey{"devpath", &DeviceLeft::devPath});
+    static constexpr auto kKeys = JsonKeys(JsonKey{"devpath", &DeviceLeft::devPath});
   };
 
   // Nobody sends these three, and the feature refuses them.
@@ -181,10 +167,7 @@ class RIRAPresMsg : public RIRACommon {
   // then the answer is false.
   template <class Record>
   bool GetParam(Record& record) {
-    return Attempt(__func__, [&] {
-      std::apply([&](auto... key) { (Read(root[key.name], record.*key.member), ...); },
-                 Record::kKeys);
-    });
+    return Attempt(__func__, [&] { ReadJson(root, record); });
   }
 
   // Makes this the record's command. Members that are there already and have other names stay.
@@ -192,7 +175,7 @@ class RIRAPresMsg : public RIRACommon {
   void SetParam(const Record& record) {
     Attempt(__func__, [&] {
       cmdType = Record::kCommand;
-      std::apply([&](auto... key) { ((root[key.name] = record.*key.member), ...); }, Record::kKeys);
+      AddMembers(root, record);
     });
   }
   void SetParam(const SetName& record) {
@@ -210,11 +193,4 @@ class RIRAPresMsg : public RIRACommon {
 
   int32_t cmdType = 0;
   Json::Value root;  // the whole message
-
- private:
-  static void Read(const Json::Value& value, bool& field) { field = value.asBool(); }
-  static void Read(const Json::Value& value, uint8_t& field) {
-    field = static_cast<uint8_t>(value.asUInt());
-  }
-  static void Read(const Json::Value& value, std::string& field) { field = value.asString(); }
 };

@@ -1,0 +1,135 @@
+// Drives and their volumes, as the user interfaces are told of them.
+
+#include <algorithm>
+
+#include "Dev/App/BR/BACKUPFEAT/backup_feat.h"
+#include "Dev/App/FeatCommon/whole_drive.h"
+#include "Dev/BL/DRIVEINFO/manager.h"
+
+namespace {
+
+using Volume = BRFeatMsg::VOLUME_INFO;
+
+BRFeatMsg::Bytes BytesOf(const std::wstring& text) {
+  BRFeatMsg::Bytes bytes;
+  tp_strutils::StrToUChVec(bytes, tp_strutils::WideToUTF8(text));
+  return bytes;
+}
+
+void FillTargetDiskOneVolInfo(Volume& record, const CPLVolumeInfo& volume) {
+  record.freeSpace = volume.freeSpace;
+  record.totalSpace = volume.totalSpace;
+  record.errType = volume.sizeStatus <= 4 ? static_cast<uint8_t>(volume.sizeStatus) : 0;
+  record.partitionNum = volume.partitionNumber;
+  record.isVolFusion = volume.isFusion;
+  record.isVolEncrypted = volume.encryptionStatus >= CPLVOL_LOCKED;
+  record.driveLetter = BytesOf(volume.bsdName);
+  record.volumeName = BytesOf(volume.volumeName);
+}
+
+// Chooses the volumes that can take part in a backup. Locked ones are listed, so that the user can
+// unlock them.
+class VolumeList {
+ public:
+  VolumeList(ICPLDisk& disk, int diskNumber) : disk_(disk), diskNumber_(diskNumber) {
+    disk_.GetDiskVolumeList(volumes_, diskNumber, true, false);
+    for (const CPLVolumeInfo& volume : volumes_) Add(volume);
+  }
+
+  const std::vector<Volume>& records() const { return records_; }
+  // As many volumes are locked as there are, or as are listed.
+  bool IsLocked() const {
+    return locked_ != 0 && (locked_ == volumes_.size() || locked_ == records_.size());
+  }
+
+ private:
+  // A container is listed once for each of its volumes, with one more each time.
+  void Add(const CPLVolumeInfo& volume) {
+    Volume record, container;
+    if (volume.apfsVolumes.empty() && Describe(volume, volume, record)) records_.push_back(record);
+    for (const CPLVolumeInfo& inner : volume.apfsVolumes) {
+      Volume& listed = container.apfsVolList.emplace_back();
+      if (Describe(inner, volume, listed)) {
+        records_.push_back(container);
+      } else {
+        container.apfsVolList.pop_back();
+      }
+    }
+  }
+
+  bool Describe(const CPLVolumeInfo& volume, const CPLVolumeInfo& outer, Volume& record) {
+    const bool isLocked = volume.encryptionStatus == CPLVOL_LOCKED;
+    locked_ += isLocked;
+    if (!isLocked && !disk_.IsVolEligibleForBKP(volume.bsdName, volume.fileSystem)) return false;
+    FillTargetDiskOneVolInfo(record, volume);
+    // A locked volume doesn't tell its size, its partition does.
+    if (outer.encryptionStatus == CPLVOL_LOCKED) SetSizeOfPartition(record);
+    return true;
+  }
+
+  void SetSizeOfPartition(Volume& record) {
+    if (partitions_.empty()) disk_.GetDiskPartitionList(partitions_, diskNumber_, true);
+    for (const CPLPartitionInfo& partition : partitions_) {
+      if (partition.partitionNumber != record.partitionNum) continue;
+      record.totalSpace = partition.partitionSize;
+      return;
+    }
+  }
+
+  ICPLDisk& disk_;
+  const int diskNumber_;
+  std::vector<CPLVolumeInfo> volumes_;
+  std::vector<CPLPartitionInfo> partitions_;
+  std::vector<Volume> records_;
+  size_t locked_ = 0;
+};
+
+}  // namespace
+
+std::optional<unsigned> BACKUPFEAT::DriveNumber(unsigned diskIndex) {
+  const auto drive = WholeDrive::At(*host_, diskIndex, WholeDrive::kAlsoTheSystems);
+  if (!drive) return std::nullopt;
+  return drive->DiskNumber();
+}
+
+std::optional<std::string> BACKUPFEAT::SerialNumber(unsigned diskIndex) {
+  const Owned<IDIComm> record(host_->GetDIM()->GetNewDiskInfo_Common(diskIndex));
+  if (!record || !DriveNumber(diskIndex)) return std::nullopt;
+  return record->GetSerialNo();
+}
+
+// Those that share their disk with a known one don't count.
+std::vector<unsigned> BACKUPFEAT::OtherDrives(const std::vector<unsigned>& diskIndexes) {
+  std::vector<std::optional<unsigned>> known = {std::nullopt};
+  for (const unsigned diskIndex : diskIndexes) known.push_back(DriveNumber(diskIndex));
+  std::vector<unsigned> others;
+  for (const unsigned diskIndex : host_->GetDIM()->GetArrangedDiskIndex()) {
+    if (std::find(known.begin(), known.end(), DriveNumber(diskIndex)) == known.end()) {
+      others.push_back(diskIndex);
+    }
+  }
+  return others;
+}
+
+bool BACKUPFEAT::SetBasicDeviceInfo(unsigned diskIndex, Drive& drive) {
+  const Owned<IDIComm> record(host_->GetDIM()->GetNewDiskInfo_Common(diskIndex));
+  const std::optional<unsigned> number = DriveNumber(diskIndex);
+  if (!record || !number) {
+    TP_LOG(kModule, Failure, "Failed to get disk object [" << diskIndex << "]");
+    return false;
+  }
+  const Owned<ICPLDisk> disk = DiskObject(Platform());
+  drive.modelName = record->GetModelName();
+  drive.serialNum = record->GetSerialNo();
+  drive.diskIndex = diskIndex;
+  drive.phyDriveNumber = *number;
+  long long size = 0;
+  disk->GetDiskSize(*number, &size);
+  drive.capacity = size;
+
+  const VolumeList volumes(*disk, static_cast<int>(*number));
+  drive.volInfoList = volumes.records();
+  drive.volCnt = static_cast<uint32_t>(drive.volInfoList.size());
+  drive.isDiskLocked = volumes.IsLocked();
+  return true;
+}

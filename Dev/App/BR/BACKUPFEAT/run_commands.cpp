@@ -1,0 +1,106 @@
+// Commands that start and end backups and restores, and the list from which folders are restored.
+
+#include <algorithm>
+#include <cerrno>
+
+#include "Dev/App/BR/BACKUPFEAT/backup_feat.h"
+#include "Dev/BL/DRIVEINFO/manager.h"
+
+BRFeatMsg::Error BACKUPFEAT::DoBackup(const BRPresMsg& request, BRFeatMsg& answer) {
+  const std::optional<std::string> serialNumber = SerialNumber(request.diskIndex);
+  if (!serialNumber) {
+    return answer.respType == BRFeatMsg::BR_RESP_BACKUP ? BRFeatMsg::kBackupOffline
+                                                        : BRFeatMsg::kScheduleOffline;
+  }
+  const Owned<ICPLDisk> disk = DiskObject(Platform());
+  Pref pref = request.backupPref;
+  std::vector<PATH_INFO>& folders = pref.backupInfo.backupFolderInfo.srcFolderList;
+  const bool areWhole = std::all_of(folders.begin(), folders.end(), [](const PATH_INFO& folder) {
+    return IsWholePath(folder.path);
+  });
+  const std::optional<BackupTarget> target = FindTarget(*disk, pref.backupInfo.targetVolInfo);
+  if (!areWhole || !target) return BRFeatMsg::kFailed;
+  if (!MakeBackupRoot(*target)) {
+    TP_LOG(kModule, Failure, "Failed to create orvenda backup directory, error: " << errno);
+    return BRFeatMsg::kFailed;
+  }
+  pref.backupInfo.targetVolInfo.path = target->device;
+  pref.backupInfo.targetVolInfo.volGuid = target->volumeGuid;
+  UpdateSourceVolumeGUID(*disk, pref.backupInfo.backupFolderInfo);
+  // Now, not when the run's turn comes: the user may have chosen anew by then.
+  const auto backup =
+      prefs_.UpdatePrefFile(pref, target->volumeGuid, *serialNumber, BRPrefMgr::kCurrentTarget);
+  if (!backup) TP_LOG(kModule, Failure, "Failed to update backup preference file");
+  pref.recentBkpTime = backup ? backup->recentBkpTime : 0;
+
+  ResetAutoBackupStatusInSVC(*serialNumber);
+  runs_.Start(BackupOrder{answer.respType, request.diskIndex, *serialNumber, {pref}});
+  answer.respType = BRFeatMsg::BR_RESP_BACKUP_STARTED;
+  return BRFeatMsg::kDone;
+}
+
+BRFeatMsg::Error BACKUPFEAT::DoAutoBackup(const BRPresMsg& request, BRFeatMsg&) {
+  Drive drive;
+  if (!SetBasicDeviceInfo(request.diskIndex, drive)) return BRFeatMsg::kAutoBackupOffline;
+  const Owned<ICPLDisk> disk = DiskObject(Platform());
+  std::vector<Pref> prefs = ChosenVolumes(*disk, drive);
+  const auto isUnusable = [&](Pref pref) {
+    return !GetValidPathFromPref(*disk, pref).targetUsable;
+  };
+  prefs.erase(std::remove_if(prefs.begin(), prefs.end(), isUnusable), prefs.end());
+  if (prefs.empty()) return BRFeatMsg::kFailed;
+  runs_.Start(
+      BackupOrder{BRFeatMsg::BR_RESP_AUTO_BACKUP, request.diskIndex, drive.serialNum, prefs});
+  return BRFeatMsg::kDone;
+}
+
+BRFeatMsg::Error BACKUPFEAT::GetRestoreList(const BRPresMsg& request, BRFeatMsg& answer) {
+  stopsMeasuring_ = false;
+  RestoreMgr restore(Platform(), stopsMeasuring_);
+  const bool isMade =
+      MakeRestoreList(request.diskIndex, request.restoreDiskIndex, restore, answer.restoreInfoList);
+  if (!isMade) return BRFeatMsg::kFailed;
+  answer.restoreModFileInfo = restore.GetModifiedFiles();
+  return BRFeatMsg::kDone;
+}
+
+bool BACKUPFEAT::MakeRestoreList(unsigned diskIndex, unsigned restoreDiskIndex, RestoreMgr& restore,
+                                 std::vector<BRCommon::RESTORE_INFO>& folders) {
+  Drive backups, restored;
+  if (!SetBasicDeviceInfo(diskIndex, backups)) return false;
+  if (!SetBasicDeviceInfo(restoreDiskIndex, restored)) return false;
+  for (const std::string& volume : restore.GetVolumeGUIDs(backups.volInfoList)) {
+    const auto stored = prefs_.GetRestoreListForCurrentVolume(backups.serialNum, volume);
+    const auto outer = restore.FilterEligibleRestorePaths(backups.serialNum, volume, stored);
+    folders.insert(folders.end(), outer.begin(), outer.end());
+  }
+  if (folders.empty()) return true;
+
+  std::set<std::string> otherVolumes;
+  for (const unsigned other : OtherDrives({diskIndex, restoreDiskIndex})) {
+    Drive drive;
+    if (!SetBasicDeviceInfo(other, drive)) return false;
+    for (const std::string& device : drive.Devices()) otherVolumes.insert(device);
+  }
+  return restore.ValidateAndGetRestoreInformation(folders, backups, restored, otherVolumes);
+}
+
+// The drive with the backups is named by its number.
+BRFeatMsg::Error BACKUPFEAT::DoRestore(const BRPresMsg& request, BRFeatMsg&) {
+  const std::vector<unsigned> drives = host_->GetDIM()->GetArrangedDiskIndex();
+  const auto backups = std::find_if(drives.begin(), drives.end(), [&](unsigned diskIndex) {
+    return DriveNumber(diskIndex) == request.phyDriveNumber;
+  });
+  if (backups == drives.end() || !DriveNumber(request.restoreDiskIndex)) {
+    return BRFeatMsg::kRestoreOffline;
+  }
+  runs_.Start(RestoreOrder{*backups, request.restoreDiskIndex, request.restoreInfoList,
+                           request.restoreModFileInfo});
+  return BRFeatMsg::kDone;
+}
+
+BRFeatMsg::Error BACKUPFEAT::RequestStop(const BRPresMsg&, BRFeatMsg&) {
+  runs_.Stop();
+  stopsMeasuring_ = true;
+  return BRFeatMsg::kDone;
+}

@@ -1,0 +1,70 @@
+#include "Dev/App/DIS/DIAGFEAT/test_file.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <random>
+
+#include "Dev/App/DIS/DIAGFEAT/log.h"
+#include "Dev/Foun/filesystem.h"
+
+namespace fs = ghc::filesystem;
+
+namespace {
+
+constexpr std::string_view kLetters = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ", kEnding = "TAL.tmp";
+constexpr size_t kRandomLetters = 6;
+
+std::string NewName() {
+  std::mt19937 random(std::random_device{}());
+  std::string name;
+  while (name.size() < kRandomLetters) name += kLetters[random() % kLetters.size()];
+  return name.append(kEnding);
+}
+
+bool IsTestFileName(const std::string& name) {
+  return name.size() == kRandomLetters + kEnding.size() &&
+         name.find_first_not_of(kLetters) >= kRandomLetters &&
+         name.compare(kRandomLetters, kEnding.size(), kEnding) == 0;
+}
+
+}  // namespace
+
+std::unique_ptr<TestFile> TestFile::Make(const std::string& folder) {
+  const std::string path = folder + "/" + NewName();
+  const int file = open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600);
+  if (file < 0) {
+    TP_LOG(kModule, Failure,
+           L"Failed to create handle " << path << L", error code:" << GetTalErrorCode(115));
+    return nullptr;
+  }
+  std::unique_ptr<TestFile> made(new TestFile(path, file));
+  if (flock(file, LOCK_EX | LOCK_NB) == 0 &&
+      lseek(file, kTestFileSize, SEEK_SET) == static_cast<off_t>(kTestFileSize)) {
+    return made;
+  }
+  TP_LOG(kModule, Failure, L"Failed to get space, error code : " << GetTalErrorCode(116));
+  return nullptr;
+}
+
+TestFile::~TestFile() {
+  if (unlink(path_.c_str()) != 0 && errno != ENOENT) {
+    TP_LOG(kModule, Failure, L"Failed to delete the file, error: " << errno);
+  }
+  close(file_);
+}
+
+void RemoveLostTestFiles(const std::string& folder) {
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    const std::string path = entry->path().string();
+    if (!IsTestFileName(entry->path().filename().string())) continue;
+    const int file = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (file < 0) continue;
+    if (flock(file, LOCK_EX | LOCK_NB) == 0) unlink(path.c_str());
+    close(file);
+  }
+}

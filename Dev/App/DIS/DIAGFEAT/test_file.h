@@ -1,0 +1,31 @@
+// The file with which a short scan tests a drive, in the root folder of one of its volumes.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+inline constexpr uint64_t kTestFileSize = 1 << 30;
+
+// Locked as long as it is held, which tells it from one that a killed service has left behind.
+// Removed at the end.
+class TestFile {
+ public:
+  // A new one, with a name of its own. Null, and logged, when it can't be made.
+  static std::unique_ptr<TestFile> Make(const std::string& folder);
+  ~TestFile();
+  TestFile(const TestFile&) = delete;
+  TestFile& operator=(const TestFile&) = delete;
+
+  const std::string& path() const { return path_; }
+
+ private:
+  TestFile(std::string path, int file) : path_(std::move(path)), file_(file) {}
+
+  const std::string path_;
+  const int file_;
+};
+
+// Those that nobody holds any more.
+void RemoveLostTestFiles(const std::string& folder);

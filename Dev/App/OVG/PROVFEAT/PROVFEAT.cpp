@@ -1,0 +1,186 @@
+#include <algorithm>
+#include <iterator>
+
+#include "Dev/App/FeatCommon/whole_drive.h"
+#include "Dev/App/OVG/PROVFEAT/ovg_feat.h"
+#include "Dev/BL/DRIVEINFO/manager.h"
+#include "Dev/Foun/boundary.h"
+#include "Dev/Foun/error_text.h"
+#include "Dev/Foun/export.h"
+
+namespace {
+
+constexpr wchar_t kModule[] = L"PROVFEAT";
+constexpr ErrorText GetTalErrorCode{"T090PROVFEAT_MODULE_CODE1"};
+
+constexpr uint32_t kLockedVolume = 2;  // an encryption state
+
+const char* _GetPartitionType(ePARTITION_TYPE type) {
+  constexpr const char* kTexts[] = {"IFS",
+                                    "NTFS",
+                                    "exFAT",
+                                    "FAT32",
+                                    "FAT",
+                                    "RAW",
+                                    "Unknown",
+                                    "Unallocated",
+                                    "Free",
+                                    "HFS",
+                                    "Recovery Partition",
+                                    "EFI System Partition",
+                                    "Unsupported"};
+  const bool known = type >= 0 && type < static_cast<int>(std::size(kTexts));
+  return kTexts[known ? type : PARTITION_UNKNOWN];
+}
+
+int64_t _GetPercentageValue(uint64_t part, int64_t whole) {
+  if (whole <= 0) return 0;
+  return static_cast<int64_t>(static_cast<float>(part) * 100 / static_cast<float>(whole) + 0.5F);
+}
+
+std::vector<uint8_t> BytesOf(const std::string& text) { return {text.begin(), text.end()}; }
+std::vector<uint8_t> BytesOf(const std::wstring& text) {
+  return BytesOf(tp_strutils::WideToUTF8(text));
+}
+
+// The sizes that a user can choose between, and where the drive stands.
+void _SetOVGInformation(IPROVLOGIC& manager, OVGFeatMsgResult& result) {
+  for (const PARTITION_INFO_& part : manager.GetPartitionInfoList()) {
+    result.partitions.push_back({static_cast<uint32_t>(result.partitions.size()), part.startOffset,
+                                 part.length, BytesOf(_GetPartitionType(part.type)),
+                                 BytesOf(part.drivePath), BytesOf(part.driveLabel), part.isExtended,
+                                 part.isTarget});
+    if (part.type != PARTITION_UNALLOCATED && part.type != PARTITION_FREE) continue;
+    result.currentSize += part.length;
+    if (part.isTarget == 0) result.sizeExceptTarget += part.length;
+  }
+  result.diskSize = manager.GetBytesOfDiskSize();
+
+  constexpr uint32_t kMost = 50;
+  const auto percentage = [&](uint64_t size) {
+    return static_cast<uint32_t>(_GetPercentageValue(size, result.diskSize));
+  };
+  const uint64_t available = static_cast<uint64_t>(manager.GetAvailableOPSize());
+  result.currentPercentage = percentage(result.currentSize);
+  result.maximumPercentage = std::min(percentage(result.sizeExceptTarget + available), kMost);
+  result.minimumPercentage =
+      std::min(percentage(result.sizeExceptTarget) + 1, result.maximumPercentage);
+}
+
+}  // namespace
+
+// What a run does with its drive.
+struct OVGFeat::Kind {
+  OVGPresMsg::Command command;
+  const char* logged;
+  int32_t mode;  // in the answer
+  bool changes;  // the drive
+  int32_t (*run)(IPROVLOGIC& manager, uint32_t disk, int64_t size);
+};
+
+const OVGFeat::Kind OVGFeat::kKinds[] = {
+    {OVGPresMsg::kAnalyze, "scan", 50, false,
+     [](IPROVLOGIC& manager, uint32_t disk, int64_t) { return manager.AnalyzeVolume(disk, true); }},
+    {OVGPresMsg::kSet, "set", 100, true,
+     [](IPROVLOGIC& manager, uint32_t disk, int64_t size) { return manager.SetOP(disk, size); }},
+    {OVGPresMsg::kClear, "clear", 150, true,
+     [](IPROVLOGIC& manager, uint32_t disk, int64_t) { return manager.ClearOP(disk); }},
+    {OVGPresMsg::kAnalyzePlain, "clear", 200, false,
+     [](IPROVLOGIC& manager, uint32_t disk, int64_t) {
+       return manager.AnalyzeVolume(disk, false);
+     }},
+};
+
+extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
+  return CreateFeature<OVGFeat>(out, kModule);
+}
+
+int OVGFeat::ProcessCmd(const char* json) {
+  if (AskToFEATPOLICY() != 1) {
+    Push();
+    return 1;
+  }
+  const Outcome outcome =
+      AtBoundary(kModule, __func__, kRefused, [&] { return _ProcessCmdImp(json); });
+  SendResponseToFEATMODULES();
+  if (outcome != kStarted) Push();
+  return outcome == kRefused ? 2 : 1;
+}
+
+OVGFeat::Outcome OVGFeat::_ProcessCmdImp(const char* json) {
+  auto unreadable = [] {
+    TP_LOG_AS("_ProcessCmdImp", kModule, Failure,
+              "Failed to get Information, error code:" << GetTalErrorCode(104));
+    return kRefused;
+  };
+  OVGPresMsg command;
+  if (!command.Parse(json)) return unreadable();
+  if (command.msgId == OVGPresMsg::kRelease) drives_.clear();
+  const auto kind = std::find_if(std::begin(kKinds), std::end(kKinds),
+                                 [&](const Kind& one) { return one.command == command.msgId; });
+  if (kind == std::end(kKinds)) return kDone;
+
+  OVGPresMsgRequest request;
+  if (!request.Parse(command)) return unreadable();
+  Drive& drive = drives_[request.diskIndex];
+  drive.AwaitRun();
+  drive.run = std::thread([=, &drive] { _ExecuteOVGThread(*kind, drive, request); });
+  return kStarted;
+}
+
+// The user interface waits for an answer, whatever happens.
+void OVGFeat::_ExecuteOVGThread(const Kind& kind, Drive& drive, const OVGPresMsgRequest& request) {
+  OVGFeatMsg answer;
+  OVGFeatMsgResult result;
+  const bool done = AtBoundary(kModule, __func__,
+                               [&] { _ExecuteOVGThreadImp(kind, drive, request, answer, result); });
+  if (!done) {
+    answer = {};
+    result = {};
+  }
+  answer.deviceIndex = request.diskIndex;
+  result.mode = kind.mode;
+  TP_LOG(kModule, Info, "OVG completed, ret code: " << result.result);
+  Push(answer, result);
+}
+
+void OVGFeat::_ExecuteOVGThreadImp(const Kind& kind, Drive& drive, const OVGPresMsgRequest& request,
+                                   OVGFeatMsg& answer, OVGFeatMsgResult& result) {
+  const unsigned index = request.diskIndex;
+  TP_LOG(kModule, Info, "OVG " << kind.logged << " requested [DISK " << index << "]");
+  auto failed = [](const char* what, unsigned code) {
+    TP_LOG_AS("_ExecuteOVGThreadImp", kModule, Failure,
+              "Failed to get " << what << ", error code:" << GetTalErrorCode(code));
+  };
+
+  if (!drive.manager) {
+    const auto create = library_.Find<CreateProvLogicFunction>("GetNewPROVLOGIC");
+    if (create != nullptr) drive.manager = HandedOut<IPROVLOGIC>(create);
+    if (!drive.manager) return failed("Information", 103);
+    drive.manager->SetHOSTOPS(host_->GetCPLManager());
+  }
+  const Owned<IDIComm> record(host_->GetDIM()->GetNewDiskInfo_Common(index));
+  if (!record) return failed("Message", 101);
+  uint32_t disk = record->GetPhysicalDriveNumber();
+  if (kind.changes) {
+    // The record may be older than the disk that has this number now.
+    const auto whole = WholeDrive::At(*host_, index, WholeDrive::kAlsoTheSystems);
+    const auto number = whole ? whole->DiskNumber() : std::nullopt;
+    if (!number) return failed("Message", 101);
+    disk = *number;
+  }
+
+  result.result = kind.run(*drive.manager, disk, static_cast<int64_t>(request.size));
+  _SetOVGInformation(*drive.manager, result);
+  answer.physicalNumber = static_cast<int32_t>(disk);
+  answer.isDriveLocked = record->IsTCGLocked();
+  const auto& volumes = record->GetVolumeInfoList();
+  answer.isAnyOneVolumeLocked = std::any_of(
+      volumes.begin(), volumes.end(),
+      [](const IDIComm::VOLUME_INFO& volume) { return volume.encryptionState == kLockedVolume; });
+}
+
+void OVGFeat::Push(OVGFeatMsg answer, const OVGFeatMsgResult& result) {
+  result.Set(answer);
+  PushMessageToFEATMODULES(GetRespGUID(), answer.ToString().c_str(), true);
+}

@@ -1,0 +1,57 @@
+// The export of the library, and what its operations share.
+
+#include <algorithm>
+#include <cstring>
+
+#include "Dev/BL/DIAGLOGIC/diagnosis_manager.h"
+#include "Dev/Foun/export.h"
+#include "mac/clock.h"
+
+extern "C" EXPORTED int GetNewDIAGLOGIC(IDIS** out) try {
+  *out = new DiagnosisManager;
+  return 1;
+} catch (const std::exception& e) {
+  TP_LOG(kModule, Caught, L"std::exception[" << e.what() << L"]");
+  TP_LOG(kModule, Caught, L"Unknown error");
+  return 0;
+}
+
+bool ListedDrive::IsStillThere() const {
+  const ISILDevIndex* now = nullptr;
+  return list_->GetDevIndex(&now, disk_) == ZOR_OK && list_->IsThere(disk_) &&
+         std::strcmp(now->DevPath(), index_->DevPath()) == 0;
+}
+
+std::optional<ListedDrive> DiagnosisManager::Find(unsigned disk, const char* operation) const {
+  const ISILDevIndex* index = nullptr;
+  if (list_ != nullptr && list_->GetDevIndex(&index, disk) == ZOR_OK) {
+    return ListedDrive(*list_, *index, disk);
+  }
+  TP_LOG_AS(operation, kModule, Failure, L"Failed to get DevIndex");
+  return std::nullopt;
+}
+
+void DiagnosisManager::GetReadScanErrStatus(unsigned disk, std::vector<DIS_ExecResult>& errors) {
+  errors = With(disk, [](const Findings& findings) { return findings.readErrors; });
+}
+
+void DiagnosisManager::GetIntegrityCheckErrStatus(unsigned disk,
+                                                  std::vector<DIS_ExecResult>& errors) {
+  errors = With(disk, [](const Findings& findings) { return findings.check.errors; });
+}
+
+void DiagnosisManager::RemoveRecoveredErr(unsigned disk, bool readScan) {
+  With(disk, [&](Findings& findings) {
+    auto& errors = readScan ? findings.readErrors : findings.check.errors;
+    errors.erase(std::remove_if(errors.begin(), errors.end(),
+                                [](const DIS_ExecResult& error) {
+                                  return error.state == DIS_ExecResult::CURED ||
+                                         error.state == DIS_ExecResult::SOUND;
+                                }),
+                 errors.end());
+  });
+}
+
+uint64_t GetTimeNowInMilliSeconds() {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(mac::Uptime()).count();
+}

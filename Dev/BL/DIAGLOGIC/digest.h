@@ -1,0 +1,32 @@
+// SHA-256 of data that comes piece by piece.
+
+#pragma once
+
+#include <openssl/evp.h>
+
+#include <array>
+#include <memory>
+#include <new>
+
+using Digest = std::array<unsigned char, 32>;
+
+class DigestMaker {
+ public:
+  DigestMaker() {
+    if (!context_ || EVP_DigestInit_ex(context_.get(), EVP_sha256(), nullptr) != 1) {
+      throw std::bad_alloc();
+    }
+  }
+  void Add(const void* data, size_t length) { EVP_DigestUpdate(context_.get(), data, length); }
+  Digest Finish() {
+    Digest digest;
+    EVP_DigestFinal_ex(context_.get(), digest.data(), nullptr);
+    return digest;
+  }
+
+ private:
+  struct Free {
+    void operator()(EVP_MD_CTX* context) const { EVP_MD_CTX_free(context); }
+  };
+  std::unique_ptr<EVP_MD_CTX, Free> context_{EVP_MD_CTX_new()};
+};

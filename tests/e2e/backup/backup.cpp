@@ -1,0 +1,186 @@
+// A user backs folders up, goes on working with them, and gets them back.
+
+#include <fstream>
+
+#include "Dev/App/BR/BRC/br_common.h"
+#include "Dev/CPL/disk.h"
+#include "Dev/CPL/manager.h"
+#include "Dev/Foun/whole_file.h"
+#include "tests/support/log_records.h"
+#include "tests/support/product.h"
+
+namespace {
+
+constexpr std::chrono::hours kWeek{7 * 24};
+
+void Write(const fs::path& file, const std::string& content) {
+  fs::create_directories(file.parent_path());
+  std::ofstream(file) << content;
+}
+std::string Read(const fs::path& file) { return ReadWholeFile(file).value_or("(none)"); }
+
+// Takes a while to copy.
+void WriteLarge(const fs::path& file) {
+  Write(file, "");
+  fs::resize_file(file, uint64_t{2} << 30);
+}
+
+struct Backup : testing::Test {
+  Backup() {
+    for (unsigned index = 0; index < 2; ++index) {
+      const Json::Value drive = Describe(index, 6)["DISK_INFO"]["TARGET_VOL_INFO_LIST"];
+      drives[drive["PHY_DRIVE_NUMBER"].asUInt()] = index;
+    }
+  }
+
+  // Of a modelled drive.
+  unsigned NumberOf(const std::string& drive) { return std::stoul(DiskOf(drive).substr(4)); }
+  unsigned IndexOf(const std::string& drive) { return drives.at(NumberOf(drive)); }
+
+  PATH_INFO Volume(const std::string& name) {
+    PATH_INFO volume;
+    for (const mac::Value& row : Macctl("show disks").items()) {
+      if (row["volume"].asString() == name) volume.path = row["name"].asString();
+    }
+    disk->GetVolumeGUIDFromDriveLetter(volume.path, volume.volGuid);
+    return volume;
+  }
+  fs::path MountPoint(const std::string& name) {
+    return disk->GetMountPointFromVolString(Volume(name).path);
+  }
+
+  void Order(int type, Json::Value command = {}) {
+    command["BR_CMD_TYPE"] = type;
+    product.Order(command);
+  }
+  Json::Value Describe(unsigned index, int operation) {
+    Json::Value command;
+    command["BR_DISK_INDEX"] = index;
+    command["BR_OPR_TYPE"] = operation;
+    Order(1, command);
+    return product.Says(1);
+  }
+  // Another user interface asks about another drive, and somebody looks for new ones.
+  void OthersGoOn() {
+    EXPECT_EQ(Describe(IndexOf("system"), 0)["ERR_TYPE"], 0);
+    product.Send("refresh");
+  }
+
+  Json::Value Chosen(const std::vector<PATH_INFO>& folders) {
+    BRCommon::BACKUP_PREF pref;
+    pref.method = BACKUP_METHOD_AUTO;
+    pref.frequency = BACKUP_FREQUENCY_WEEKLY;
+    pref.backupInfo = {{{MIME_ALL}, folders}, Volume("Store")};
+    Json::Value command = pref.MakeJson();
+    command["BR_DISK_INDEX"] = IndexOf("sata");
+    return command;
+  }
+
+  Product product{Product::kAlone, {"system", "sata"}, "BR"};
+  const Owned<ICPLManager> platform{CreateNew_CPL_Manager()};
+  const Owned<ICPLDisk> disk = Make<ICPLDisk>(*platform);
+  std::map<unsigned, unsigned> drives;  // indexes by disk numbers
+};
+
+}  // namespace
+
+TEST_F(Backup, BringsBackWhatIsLostAndOnlyTheChosenOneOfTheChangedFiles) {
+  const fs::path folder = MountPoint("Extra") / "texts";
+  for (const char* name : {"changed", "chosen", "deleted"}) Write(folder / name, "first");
+  const Json::Value chosen = Chosen({{folder, "", ""}});
+  const auto backUp = [&] {
+    Order(5, chosen);
+    EXPECT_EQ(product.Says(3)["ERR_TYPE"], 0);
+    OthersGoOn();
+    EXPECT_EQ(product.Says(6)["ERR_TYPE"], 0);
+  };
+  backUp();
+  Write(folder / "changed", "second");
+  Write(folder / "added", "second");
+  fs::remove(folder / "deleted");
+  OthersGoOn();
+  backUp();
+
+  for (const char* name : {"changed", "chosen"}) Write(folder / name, "spoilt!");
+  fs::remove(folder / "added");
+  Json::Value command;
+  command["BR_DISK_INDEX"] = IndexOf("sata");
+  command["RESTORE_DISK_INDEX"] = IndexOf("system");
+  Order(10, command);
+  Json::Value list = product.Says(15);
+  ASSERT_EQ(list["RESTORE_INFO"].size(), 1) << list;
+  EXPECT_EQ(list["RESTORE_INFO"][0]["RESTORE_FILE_COUNT"], 4);
+  OthersGoOn();
+
+  command["PHYSICAL_DRIVE_NUMBER"] = NumberOf("sata");
+  command["RESTORE_INFO"] = list["RESTORE_INFO"];
+  command["RESTORE_MOD_FILE_INFO"] = list["RESTORE_MOD_FILE_INFO"];
+  for (Json::Value& file : command["RESTORE_MOD_FILE_INFO"][0]["MOD_FILE_INFO"]) {
+    file["IS_SKIP"] = fs::path(file["FILE_PATH"].asString()).filename() != "chosen";
+  }
+  Order(11, command);
+  EXPECT_EQ(product.Says(16)["ERR_TYPE"], 0);
+  OthersGoOn();
+  EXPECT_EQ(product.Says(17)["ERR_TYPE"], 0);
+  EXPECT_EQ(Read(folder / "changed"), "spoilt!");
+  EXPECT_EQ(Read(folder / "chosen"), "first");
+  EXPECT_EQ(Read(folder / "added"), "second");
+  EXPECT_EQ(Read(folder / "deleted"), "first");
+}
+
+TEST_F(Backup, ThatIsDueStaysDueUntilItIsMade) {
+  const fs::path folder = MountPoint("Extra") / "films";
+  WriteLarge(folder / "film");
+  Order(7, Chosen({{folder, "", ""}}));
+  EXPECT_EQ(product.Says(11)["ERR_TYPE"], 0);
+  const auto isDue = [&] {
+    product.Send("giveAutoBackupDueStatus");
+    return !product.Hears("giveAutoBackupDue_Resp")["result"].empty();
+  };
+  EXPECT_FALSE(isDue());
+  control::AdvanceClock(kWeek);
+  product.Hears("autoBackupDue");
+  EXPECT_TRUE(isDue());
+
+  Json::Value automatic;
+  automatic["BR_DISK_INDEX"] = IndexOf("sata");
+  Order(6, automatic);
+  product.Says(13);
+  Order(9);
+  EXPECT_EQ(product.Says(9)["ERR_TYPE"], 6);
+  EXPECT_TRUE(isDue());
+  product.Restart();
+  EXPECT_TRUE(isDue());
+
+  Order(6, automatic);
+  EXPECT_EQ(product.Says(7)["ERR_TYPE"], 0);
+  EXPECT_FALSE(isDue());
+  control::AdvanceClock(kWeek);
+  product.Hears("autoBackupDue");
+  EXPECT_TRUE(isDue());
+}
+
+TEST_F(Backup, KeepsNobodyWaitingAndEndsWhenItIsTold) {
+  const fs::path folder = MountPoint("Extra") / "films";
+  WriteLarge(folder / "film");
+  const Json::Value chosen = Chosen({{folder, "", ""}});
+  Order(4, chosen);
+  EXPECT_EQ(product.Says(3)["ERR_TYPE"], 0);
+  Order(4, chosen);
+  EXPECT_EQ(product.Says(3)["ERR_TYPE"], 0);
+  Order(7, chosen);
+  EXPECT_EQ(product.Says(11)["ERR_TYPE"], 0);
+  EXPECT_EQ(Describe(IndexOf("system"), 6)["ERR_TYPE"], 0);
+
+  const auto start = std::chrono::steady_clock::now();
+  Order(9);
+  for (const char* run : {"first", "second"}) EXPECT_EQ(product.Says(9)["ERR_TYPE"], 6) << run;
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 5s) << "a machine at rest needs less than 2";
+
+  Order(4, chosen);
+  product.Says(8);
+  EXPECT_TRUE(product.Ends());
+  for (const std::string& record : LogRecords()) {
+    EXPECT_EQ(record.find("Plug-in doesn't come to its end"), std::string::npos);
+  }
+}

@@ -1,0 +1,265 @@
+// A user looks at the partitions of his disks and changes them, while another one rescans and plugs
+// flash drives in and out.
+
+#include <gmock/gmock.h>
+
+#include "tests/support/disk_layouts.h"
+#include "tests/support/product.h"
+#include "tests/support/server.h"
+
+namespace {
+
+constexpr uint64_t kMiB = 1 << 20;
+constexpr int kRefused = 6;
+
+// Of a partition: "exfat Films 1024"; "apfs{Work, Notes} 4096"; "*" stands before the running
+// system's, and "-" for what can't be read.
+std::string Shown(const Json::Value& part) {
+  const std::map<int, std::string> kFileSystems = {
+      {0, "ntfs"}, {1, "exfat"}, {3, "apfs"}, {4, "hfs"}, {7, "-"}, {8, "msdos"}, {20, ""}};
+  const std::map<int, std::string> kKinds = {{28, "extended"}, {29, "free"}, {30, "beyond"}};
+  const int kind = part["PARTITION_TYPE"].asInt();
+  std::string text = part["IS_OS_PARTITION"].asBool() ? "*" : "", inside;
+  text +=
+      kKinds.count(kind) ? kKinds.at(kind) : kFileSystems.at(part["PARTITION_FILE_SYSTEM"].asInt());
+  for (const Json::Value& one : part["EXT_PART_OR_APFS_CONT_VOL_LIST"]) {
+    inside += (inside.empty() ? "" : ", ") + one["EXT_PART_OR_APFS_CONT_VOL_LABEL"].asString();
+    EXPECT_FALSE(one["EXT_PART_OR_APFS_CONT_VOL_IS_OS_VOLUME"].asBool());
+  }
+  const std::string label = part["PARTITION_LABEL"].asString();
+  text += !inside.empty() ? "{" + inside + "}" : label.empty() ? "" : " " + label;
+  return text + " " + std::to_string(part["PARTITION_TOTAL_SIZE"].asUInt64() / kMiB);
+}
+
+std::string LayoutIn(const Json::Value& answer) {
+  std::string text;
+  for (const Json::Value& part : answer["DISK_INFO"]["PARTITION_LIST"])
+    text += (text.empty() ? "" : ", ") + Shown(part);
+  return text;
+}
+
+// What the user picks by the name of a volume: its partition, or its container.
+std::string Picked(const std::string& volume, const Json::Value& answer) {
+  std::string name;
+  for (const Json::Value& part : answer["DISK_INFO"]["PARTITION_LIST"]) {
+    const Json::Value& inside = part["EXT_PART_OR_APFS_CONT_VOL_LIST"];
+    const bool holds = inside.isNull() ? part["PARTITION_LABEL"] == volume
+                                       : inside[0]["EXT_PART_OR_APFS_CONT_VOL_LABEL"] == volume;
+    if (!holds) continue;
+    for (const Json::Value& byte : part["PARTITION_MOUNT_POINT"])
+      name += static_cast<char>(byte.asInt());
+  }
+  EXPECT_NE(name, "") << volume;
+  return name;
+}
+
+class Partitions : public testing::Test {
+ protected:
+  explicit Partitions(const std::vector<std::string>& drives = {"usb-sata", "flash"})
+      : product(Product::kBesideTheApplication, drives, "DP") {
+    product.Rescan();  // the server offers the feature
+  }
+
+  Json::Value Tell(int command, Json::Value members) {
+    members["DP_CMD_TYPE"] = command;
+    product.Order(members);
+    return product.Says();
+  }
+  Json::Value Tell(int command, const std::string& members) {
+    return Tell(command, *ParseJson(members));
+  }
+
+  // By which the service knows the drive.
+  int IndexOf(const std::string& drive) {
+    for (int i = 0; i < 20; ++i) {
+      Json::Value question;
+      question["DP_DISK_INDEX"] = i;
+      const Json::Value disk = Tell(1, question)["DISK_INFO"]["PHYSICAL_DRIVE_NUMBER"];
+      if ("disk" + disk.asString() == DiskOf(drive)) return i;
+    }
+    ADD_FAILURE() << drive << " isn't listed";
+    return 255;
+  }
+
+  Product product;
+  const Servers servers;
+};
+
+class AllDisks : public Partitions {
+ protected:
+  AllDisks() : Partitions({}) {}
+};
+
+}  // namespace
+
+TEST_F(AllDisks, ShowWhatTheyHold) {
+  const std::pair<const char*, const char*> kLayouts[] = {
+      {"system", "- 200, *apfs{Mac HD, Extra} 243996"},
+      // The last one is of a type that nobody knows.
+      {"sata", "exfat Store 1024, - 16, hfs Photos 512, - Unmountable 128, free 367"},
+      {"usb-sata", "exfat Portable 8190"},
+      {"usb-nvme", "- 200, apfs{Work, Vault, Notes} 7990"},
+      {"thunderbolt", "- 200, exfat Bolt 7990"},
+      {"sd-card", "msdos CARD 16384, exfat FILM 16384, extended{LOG, MORE} 28286"},
+      {"flash", "msdos STICK 30531"},
+      {"sd-express", "exfat EXPRESS 122102"},
+  };
+  std::map<std::string, std::string> layouts;
+  for (int i = 0; i < 8; ++i) {
+    const Json::Value answer = Tell(1, R"({"DP_DISK_INDEX":)" + std::to_string(i) + "}");
+    EXPECT_EQ(answer["DISK_INFO"]["DISK_INDEX"], i);
+    layouts["disk" + answer["DISK_INFO"]["PHYSICAL_DRIVE_NUMBER"].asString()] = LayoutIn(answer);
+  }
+  for (const auto& [drive, layout] : kLayouts) EXPECT_EQ(layouts[DiskOf(drive)], layout) << drive;
+}
+
+// Its partition table can't name what lies behind 2 TiB.
+TEST_F(Partitions, OfALargeDiskEndBeforeIts) {
+  Macctl("detach usb-sata");
+  Macctl("attach usb-sata sectors=6442450944");
+  const std::string number = DiskOf("usb-sata").substr(4);
+  const Json::Value answer = Tell(2, R"({"DP_DISK_INDEX":255,"PHYSICAL_DRIVE_NUMBER":)" + number +
+                                         R"(,"PARTITION_STYLE":0,"CREATE_PARTITIONS_LIST":
+                     [{"PARTITION_FILE_SYSTEM":1,"PARTITION_LABEL":"A","PARTITION_SIZE":1099511627776}]})");
+  EXPECT_EQ(answer["ERR_TYPE"], 0);
+  EXPECT_EQ(LayoutIn(answer), "exfat A 1048576, free 1048575, beyond 1048576");
+  EXPECT_EQ(answer["DISK_INFO"]["PARTITION_LIST"][2]["PARTITION_STARTING_OFFSET"].asUInt64(),
+            uint64_t{2} << 40);
+}
+
+class EachVersion : public Partitions, public testing::WithParamInterface<const char*> {
+ protected:
+  // Other drives than the one that is changed. A flash drive comes and goes.
+  static std::map<std::string, std::string> Others() {
+    auto drives = AllBut("usb-sata");
+    drives.erase("flash");
+    return drives;
+  }
+};
+
+// They go all ways of the platform layer.
+INSTANTIATE_TEST_SUITE_P(MacOS, EachVersion, testing::Values("10.14.6", "14.5.0"),
+                         [](const auto& version) {
+                           std::string name = version.param;
+                           std::replace(name.begin(), name.end(), '.', '_');
+                           return name;
+                         });
+
+TEST_P(EachVersion, ChangesTheDiskThatWasPicked) {
+  Macctl(std::string("set os.version ") + GetParam());
+  const int index = IndexOf("usb-sata");
+  const auto others = Others();
+  const struct {
+    int command;
+    const char* members;  // "#Work" is what the volume Work lies on
+    const char* layout;
+  } kSteps[] = {
+      {2,
+       R"({"PARTITION_STYLE":1,"CREATE_PARTITIONS_LIST":[
+           {"PARTITION_FILE_SYSTEM":1,"PARTITION_LABEL":"Old","PARTITION_SIZE":1073741824,
+            "PARTITION_ALLOCATION_UNIT_SIZE":"64"},
+           {"PARTITION_FILE_SYSTEM":3,"PARTITION_LABEL":"Work","PARTITION_SIZE":4294967296}]})",
+       "- 200, exfat Old 1024, apfs{Work} 4096, free 2871"},
+      {3,
+       R"({"PARTITION_NUMBER":2,"PARTITION_FILE_SYSTEM":1,"PARTITION_LABEL":"Фильмы",
+           "PARTITION_MOUNT_POINT":"#Old","PARTITION_ALLOCATION_UNIT_SIZE":"32",
+           "FORMAT_PARTITION_DETAILS_EXISTING_FILE_SYSTEM":1})",
+       "- 200, exfat Фильмы 1024, apfs{Work} 4096, free 2871"},
+      {5,
+       R"({"RESIZE_AND_CREATE_PARTITION_DETAILS_RESIZE_PART_NUM":3,
+           "RESIZE_AND_CREATE_PARTITION_DETAILS_RESIZE_PART_MOUNT_POINT":"#Work",
+           "RESIZE_AND_CREATE_PARTITION_DETAILS_RESIZE_PART_SIZE":2147483648,
+           "CREATE_PARTITIONS_LIST":[
+             {"PARTITION_FILE_SYSTEM":1,"PARTITION_LABEL":"New","PARTITION_SIZE":1073741824,
+              "PARTITION_ALLOCATION_UNIT_SIZE":"64"}]})",
+       "- 200, exfat Фильмы 1024, apfs{Work} 2048, exfat New 1024, free 3895"},
+      {4,
+       R"({"DELETE_AND_RESIZE_PARTITION_DETAILS_RESIZE_PART_MOUNT_POINT":"#Work",
+           "DELETE_AND_RESIZE_PARTITION_DETAILS_DELETE_PART_MOUNT_POINT":"#New",
+           "DELETE_AND_RESIZE_PARTITION_DETAILS_DELETE_PART_FILE_SYSTEM":1})",
+       "- 200, exfat Фильмы 1024, apfs{Work} 6966"},
+  };
+  Json::Value answer;
+  for (const auto& step : kSteps) {
+    std::string members = step.members;
+    for (size_t from; (from = members.find('#')) != std::string::npos;) {
+      const size_t length = members.find('"', from) - from;
+      members.replace(from, length, Picked(members.substr(from + 1, length - 1), answer));
+    }
+    Json::Value request = *ParseJson(members);
+    request["DP_DISK_INDEX"] = index;
+    request["DP_CMD_TYPE"] = step.command;
+    Ask("refresh");  // as another user does
+    product.Order(request);
+    for (const char* word : {"detach flash", "attach flash"}) Macctl(word);
+    answer = product.Says();
+    EXPECT_EQ(answer["RESP_TYPE"], step.command);
+    EXPECT_EQ(answer["ERR_TYPE"], 0) << step.layout;
+    EXPECT_EQ(answer["DISK_INFO"]["DISK_INDEX"], index);
+    EXPECT_EQ(LayoutIn(answer), step.layout);
+    EXPECT_EQ(answer["DISK_INFO"].get("IS_ALLOCATION_UNIT_SIZE_PROPER", true), true);
+    EXPECT_EQ(Others(), others) << step.layout;
+  }
+}
+
+// Each is refused with an answer, and nothing on the machine has changed.
+TEST_F(Partitions, StayWhenTheCommandMeansNoDisk) {
+  const int index = IndexOf("usb-sata");
+  const std::string disk = DiskOf("usb-sata");
+  const auto before = AllBut("");
+  Json::Value fitting;
+  fitting["DP_DISK_INDEX"] = index;
+  fitting["PHYSICAL_DRIVE_NUMBER"] = 0;
+  fitting["PARTITION_FILE_SYSTEM"] = 1;
+  fitting["PARTITION_MOUNT_POINT"] = disk + "s1";
+  fitting["FORMAT_PARTITION_DETAILS_EXISTING_FILE_SYSTEM"] = 1;
+  fitting["DELETE_AND_RESIZE_PARTITION_DETAILS_RESIZE_PART_MOUNT_POINT"] = disk + "s1";
+  fitting["DELETE_AND_RESIZE_PARTITION_DETAILS_DELETE_PART_MOUNT_POINT"] = disk + "s1";
+  fitting["RESIZE_AND_CREATE_PARTITION_DETAILS_RESIZE_PART_MOUNT_POINT"] = disk + "s1";
+  fitting["CREATE_PARTITIONS_LIST"][0]["PARTITION_FILE_SYSTEM"] = 1;
+
+  for (int command : {2, 3, 4, 5}) {
+    const auto refuses = [&](const Json::Value& request, const std::string& why) {
+      const Json::Value answer = Tell(command, request);
+      const bool refused = answer["RESP_TYPE"] == kRefused;
+      EXPECT_TRUE(refused || (answer["RESP_TYPE"] == command && answer["ERR_TYPE"] == command))
+          << command << " " << why << " " << answer;
+    };
+    // 255 is the number's turn, and that is 0: the running system's disk.
+    for (const std::string bad : {"null", "-1", "256", "\"1\"", "99", "255"}) {
+      Json::Value request = fitting;
+      request["DP_DISK_INDEX"] = (*ParseJson("[" + bad + "]"))[0];
+      refuses(request, "index " + bad);
+    }
+    for (const std::string bad : {"null", "255", "256", "99"}) {
+      Json::Value request = fitting;
+      request["DP_DISK_INDEX"] = 255;
+      request["PHYSICAL_DRIVE_NUMBER"] = (*ParseJson("[" + bad + "]"))[0];
+      refuses(request, "number " + bad);
+    }
+    Json::Value request = fitting;
+    if (command == 2 || command == 5) {
+      request.removeMember("CREATE_PARTITIONS_LIST");
+      refuses(request, "without a list");
+      request["CREATE_PARTITIONS_LIST"][0]["PARTITION_FILE_SYSTEM"] = 0;
+    }
+    for (const char* partition :
+         {"PARTITION_MOUNT_POINT", "DELETE_AND_RESIZE_PARTITION_DETAILS_DELETE_PART_MOUNT_POINT",
+          "RESIZE_AND_CREATE_PARTITION_DETAILS_RESIZE_PART_MOUNT_POINT"})
+      request[partition] = DiskOf("flash") + "s1";
+    refuses(request, "NTFS, or a partition of another disk");
+  }
+  EXPECT_EQ(AllBut(""), before);
+
+  // The next disk gets the number, and its partitions the names.
+  Macctl("detach usb-sata");
+  Macctl("attach sata");
+  ASSERT_EQ(DiskOf("sata"), disk);
+  const auto after = AllBut("");
+  for (int command : {2, 3, 4, 5}) {
+    const Json::Value answer = Tell(command, fitting);
+    EXPECT_EQ(answer["ERR_TYPE"], command) << answer;
+    EXPECT_EQ(answer["DISK_INFO"]["DISK_INDEX"], index);
+  }
+  EXPECT_EQ(AllBut(""), after);
+}

@@ -1,0 +1,39 @@
+// Commands that start backups and restores.
+
+#include "tests/features/backup/commands/feature.h"
+
+TEST_F(BackupFeature, RefusesWhatCannotBeBackedUp) {
+  const PATH_INFO store = Volume("Store"), unmounted = Volume("Extra");
+  Diskutil({"unmount", unmounted.path});
+  Json::Value gone = Chosen("sata", store, {});
+  gone["BR_DISK_INDEX"] = gone["PHYSICAL_DRIVE_NUMBER"] = gone["RESTORE_DISK_INDEX"] = 77;
+  Json::Value unreadable;
+  unreadable["SERIAL_NUM"] = Json::objectValue;
+  const struct {
+    int command;
+    Json::Value members;
+    int answer, error;
+  } cases[] = {
+      {4, gone, 5, 3},
+      {5, gone, 6, 4},
+      {6, gone, 14, 5},
+      {7, gone, 11, 2},
+      {11, gone, 16, 8},
+      {10, gone, 15, 2},
+      {4, Chosen("system", unmounted, {}), 5, 2},
+      {4, Chosen("sata", store, {{"/Volumes/Work/../../etc", "", ""}}), 5, 2},
+      {5, Chosen("sata", store, {{"relative", "", ""}}), 6, 2},
+      {6, Chosen("sata", store, {}), 14, 2},  // nothing is chosen for it
+      {12, {}, 18, 2},
+      {8, unreadable, 20, 0},  // the answers that follow are not for the service
+      {14, {}, 20, 0},
+      {0, {}, 20, 0},
+  };
+  for (const auto& each : cases) {
+    Send(each.command, each.members);
+    EXPECT_EQ(Says(each.answer)["ERR_TYPE"], each.error) << each.command << each.members;
+  }
+  EXPECT_EQ(modules->SendP2FMessage(product::FeatureId("BR"), "no JSON"), 1);
+  EXPECT_EQ(Says(20)["ERR_TYPE"], 0);
+  EXPECT_TRUE(HasSaidAll());
+}

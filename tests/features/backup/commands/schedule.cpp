@@ -1,0 +1,105 @@
+// The user's settings, and automatic backups that fall due.
+
+#include "Dev/App/BR/BKPInfo/backup_info_file.h"
+#include "tests/features/backup/commands/feature.h"
+
+using std::chrono::hours;
+
+namespace {
+
+constexpr hours kWeek{7 * 24};
+
+struct BackupSettings : BackupFeature {
+  // As "frequency due", or "none".
+  std::string Scheduled() {
+    const auto drives = BackupInfoFile(L"test").ReadAutoBackupDetails();
+    const auto found = drives.find(SerialOf("sata"));
+    if (found == drives.end()) return "none";
+    return std::to_string(found->second.frequency) +
+           (found->second.isFrequencyReached ? " due" : "");
+  }
+  int Apply(eBACKUP_METHOD method, eBACKUP_FREQUENCY frequency) {
+    Send(7, Chosen("sata", Volume("Store"), {{folder, "", ""}}, method, frequency));
+    return Says(11)["ERR_TYPE"].asInt();
+  }
+
+  const fs::path folder = MountPoint("Work") / "pictures";
+};
+
+}  // namespace
+
+TEST_F(BackupSettings, DecideAboutTheSchedule) {
+  EXPECT_EQ(Apply(BACKUP_METHOD_UNSET, BACKUP_FREQUENCY_NONE), 0) << "nothing was there to remove";
+  const struct {
+    eBACKUP_METHOD method;
+    eBACKUP_FREQUENCY frequency;
+    const char* scheduled;
+  } cases[] = {
+      {BACKUP_METHOD_AUTO, BACKUP_FREQUENCY_WEEKLY, "1"},
+      {BACKUP_METHOD_AUTO, BACKUP_FREQUENCY_NONE, "0"},
+      {BACKUP_METHOD_AUTO, BACKUP_FREQUENCY_MONTHLY, "2"},
+      {BACKUP_METHOD_UNSET, BACKUP_FREQUENCY_MONTHLY, "none"},
+      {BACKUP_METHOD_AUTO, BACKUP_FREQUENCY_WEEKLY, "1"},
+  };
+  for (const auto& each : cases) {
+    EXPECT_EQ(Apply(each.method, each.frequency), 0);
+    EXPECT_EQ(Scheduled(), each.scheduled);
+  }
+  // For the drive that was described last.
+  Json::Value described;
+  described["BR_DISK_INDEX"] = NumberOf("sata");
+  described["BR_OPR_TYPE"] = 6;
+  Send(1, described);
+  Says(1);
+  Send(13);
+  EXPECT_EQ(Says(19)["BACKUP_PREF"]["FREQUENCY"], 1);
+
+  Json::Value command;
+  command["SERIAL_NUM"] = SerialOf("sata");
+  Send(3, command);
+  EXPECT_EQ(Says(4)["ERR_TYPE"], 0);
+  EXPECT_EQ(Scheduled(), "none");
+  Send(13);
+  const Json::Value pref = Says(19)["BACKUP_PREF"];
+  EXPECT_EQ(pref["METHOD"], 2);
+  EXPECT_TRUE(pref["BACKUP_INFO"]["BACKUP_FOLDER_INFO"]["SRC_FOLDER_LIST"].empty());
+}
+
+// What isn't made stays due: after a stop, and after a restart. It is due again a week after it has
+// been made, or given up.
+TEST_F(BackupSettings, DueBackupStaysDueUntilItIsMadeOrGivenUp) {
+  Write(folder / "a.txt", "text");
+  const std::string drive = SerialOf("sata");
+  ASSERT_EQ(Apply(BACKUP_METHOD_AUTO, BACKUP_FREQUENCY_WEEKLY), 0);
+  TellsService("resetAutoBackupStatus");
+  control::AdvanceClock(kWeek);
+  EXPECT_EQ(TellsService("autoBackupDue")["result"][0], drive);
+  EXPECT_EQ(Scheduled(), "1 due");
+  Unload();
+  Load();
+  EXPECT_EQ(Scheduled(), "1 due");
+
+  Json::Value automatic;
+  automatic["BR_DISK_INDEX"] = NumberOf("sata");
+  Send(6, automatic);
+  EXPECT_EQ(Says(14)["ERR_TYPE"], 0);
+  Says(13);
+  EXPECT_EQ(Says(7)["ERR_TYPE"], 0);
+  EXPECT_EQ(Scheduled(), "1");
+  control::AdvanceClock(kWeek - hours(1));
+  EXPECT_EQ(Scheduled(), "1");
+  control::AdvanceClock(hours(1));
+  EXPECT_EQ(TellsService("autoBackupDue")["result"][0], drive);
+
+  // The user gives it up. The service hands the answer on.
+  Json::Value cancel;
+  cancel["SERIAL_NUM"] = drive;
+  cancel["uiServerName"] = "TalUI";
+  Send(8, cancel);
+  const Json::Value result = TellsService("getBackupCancelResult");
+  EXPECT_EQ(result["replyTo"], "TalUI");
+  EXPECT_EQ((*ParseJson(result["result"].asString()))["RESP_TYPE"], 12);
+  EXPECT_EQ(Scheduled(), "1");
+  control::AdvanceClock(kWeek);
+  EXPECT_EQ(TellsService("autoBackupDue")["result"][0], drive);
+}

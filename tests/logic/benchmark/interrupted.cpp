@@ -1,0 +1,154 @@
+// Runs that are stopped, or lose their drive or their room.
+
+#include <thread>
+
+#include "tests/logic/benchmark/runs.h"
+#include "tests/support/file_faults.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+using testing::Each;
+using testing::ElementsAre;
+
+// Once the folder of a run lies on the volume.
+void AwaitFolder(const fs::path& volume) {
+  while (fs::is_empty(volume)) std::this_thread::sleep_for(milliseconds(1));
+}
+
+void AwaitFio() {
+  while (!mac::FindProgram("fio")) std::this_thread::sleep_for(milliseconds(1));
+}
+
+TEST_F(Benchmark, EndsWithinASecondWheneverItIsStopped) {
+  control::SetClockSpeed(1);
+  const fs::path volume = MountPoint();
+  const struct {
+    const char* moment;
+    std::function<void()> await;
+  } cases[] = {
+      {"at its start", [] {}},
+      {"while the file is filled", [&] { AwaitFolder(volume); }},
+      {"as fio starts", AwaitFio},
+      {"before fio hears signals",
+       [] { AwaitFio(), std::this_thread::sleep_for(milliseconds(100)); }},
+      {"while fio measures", [] { AwaitFio(), std::this_thread::sleep_for(milliseconds(600)); }},
+  };
+  for (const auto& [moment, await] : cases) {
+    SCOPED_TRACE(moment);
+    BenchmarkRun run;
+    run.Start(std::string(moment) == "while the file is filled" ? 700 : 1);
+    await();
+    const auto stop = steady_clock::now();
+    run.benchmark->StopBenchmark(true);
+    EXPECT_EQ(run.End(), ePB_ERR_STOPPED);
+    EXPECT_LT(steady_clock::now() - stop, std::chrono::seconds(1));
+    EXPECT_TRUE(fs::is_empty(volume));
+    EXPECT_THAT(run.Values(), Each(-1));
+  }
+}
+
+TEST_F(Benchmark, StopInAPauseKeepsWhatIsMeasured) {
+  Fio("echo 'IOPS=100, BW='");
+  control::SetClockSpeed(1);
+  BenchmarkRun run;
+  run.Start();
+  while (run.benchmark->GetErrStatus() != ePB_ERR_TEST_DONE)
+    std::this_thread::sleep_for(milliseconds(1));
+  run.benchmark->StopBenchmark(false);
+  EXPECT_EQ(run.benchmark->GetErrStatus(), ePB_ERR_TEST_DONE);
+  run.benchmark->StopBenchmark(true);
+  EXPECT_EQ(run.End(), ePB_ERR_STOPPED);
+  EXPECT_THAT(run.Values(), ElementsAre(6, -1, -1, -1));
+}
+
+TEST_F(Benchmark, PulledDriveGivesNoFigureAndIsCleanedUpLater) {
+  const fs::path volume = MountPoint();
+  Fio("exec /usr/bin/fio \"$@\" --runtime=1");
+  const struct {
+    uint64_t megabytes;
+    std::function<void()> await;
+  } cases[] = {{100, [&] { AwaitFolder(volume); }}, {1, AwaitFio}};
+  for (const auto& [megabytes, await] : cases) {
+    BenchmarkRun run;
+    run.Start(megabytes);
+    await();
+    Macctl("detach sata");
+    EXPECT_EQ(run.End(), ePB_ERR_FAILED);
+    EXPECT_THAT(run.Values(), Each(-1));
+    Macctl("attach sata");
+    EXPECT_EQ(MountPoint(), volume);
+  }
+  Fio("echo 'IOPS=100, BW='");
+  fs::create_directory(volume / "TalveronPerformance");
+  EXPECT_EQ(CountFiles(volume), 5) << "two folders with a file each, and a foreign one";
+  control::AdvanceClock(std::chrono::hours(48));
+  BenchmarkRun later;
+  later.Start();
+  EXPECT_EQ(later.End(), ePB_ERR_NONE);
+  EXPECT_EQ(CountFiles(volume), 1);
+}
+
+TEST_F(Benchmark, FullVolumeGivesNoFigure) {
+  Fio("echo 'IOPS=100, BW='");
+  const fs::path volume = MountPoint();
+  // The file, its way to the disk, and the first and the last result.
+  const std::vector<double> none = {-1, -1, -1, -1}, three = {6, 100, 6, -1};
+  for (const int write : {1, 2, 3, 4, 13}) {
+    SCOPED_TRACE(write);
+    const auto run = [&] {
+      BenchmarkRun run;
+      run.Start(2);
+      EXPECT_EQ(run.End(), ePB_ERR_FAILED);
+      EXPECT_EQ(run.Values(), write < 13 ? none : three);
+      EXPECT_TRUE(fs::is_empty(volume));
+    };
+    EXPECT_EQ(StatusWith("write", write, std::to_string(ENOSPC), volume, run), 0);
+  }
+}
+
+TEST_F(Benchmark, VolumesThatDontFitAreLeftAlone) {
+  const fs::path volume = MountPoint();
+  const struct {
+    const char* words;
+    ePB_ERR_STATUS status;
+  } cases[] = {{"volume disk2s1 free=1048575", ePB_ERR_NO_SPACE},
+               {"volume disk2s1 free=1048576 readonly=1", ePB_ERR_FAILED},
+               {"fault da.disk disk2s1", ePB_ERR_FAILED},
+               {"detach sata", ePB_ERR_FAILED}};
+  for (const auto& [words, status] : cases) {
+    Macctl(words);
+    BenchmarkRun run;
+    run.Start();
+    EXPECT_EQ(run.End(), status) << words;
+    EXPECT_THAT(run.Values(), Each(-1)) << words;
+  }
+  Macctl("attach sata");
+  EXPECT_TRUE(fs::is_empty(volume));
+}
+
+// Two runs may start in the same second, and a link may lie in wait.
+TEST_F(Benchmark, FolderIsNewWhateverNamesAreTaken) {
+  Fio("echo 'IOPS=100, BW='");
+  control::SetClockSpeed(1);
+  const fs::path volume = MountPoint(), victim = MountPoint("disk2s3");
+  const auto now = std::chrono::duration_cast<std::chrono::seconds>(mac::Now().time_since_epoch());
+  for (int second = 0; second < 60; ++second) {
+    std::ostringstream name;
+    name << "TalveronPerf" << std::hex << (now.count() + second) * 1000;
+    fs::create_directory_symlink(victim, volume / name.str());
+  }
+  BenchmarkRun first, second;
+  for (BenchmarkRun* run : {&first, &second}) run->Start();
+  for (BenchmarkRun* run : {&first, &second}) {
+    while (run->benchmark->GetErrStatus() == ePB_ERR_NONE)
+      std::this_thread::sleep_for(milliseconds(1));
+  }
+  EXPECT_EQ(CountFiles(volume), 60 + 2 * 3);
+  EXPECT_TRUE(fs::is_empty(victim));
+  control::SetClockSpeed(1000);
+  for (BenchmarkRun* run : {&first, &second}) EXPECT_EQ(run->End(), ePB_ERR_NONE);
+  EXPECT_EQ(CountFiles(volume), 60);
+}
+
+}  // namespace

@@ -1,0 +1,105 @@
+#include <thread>
+
+#include "mac/control/control.h"
+#include "tests/logic/diaglogic/played_disks.h"
+
+namespace {
+
+constexpr int kDone = 1, kFailed = 6;
+
+// A disk that needs some polls for a test, and enters the outcome in its log only then.
+struct TestingDisk : PlayedDisk {
+  TestingDisk() : PlayedDisk(1000) {
+    selfTest = [this] { return new Object(*this); };
+  }
+
+  struct Object : ISILDevSmartSelfTest {
+    explicit Object(TestingDisk& disk) : disk(disk) {}
+    void Release() override { delete this; }
+    int Execute(eSelfTestMode) override { return disk.begun = true, kDone; }
+    int AbortTest() override {
+      if (!disk.aborts) return kFailed;
+      disk.logged = 1;
+      return kDone;
+    }
+    int GetLatestExeStatus(unsigned char& status) override {
+      if (disk.logged >= 0) status = static_cast<unsigned char>(disk.logged);
+      return kDone;
+    }
+    int GetProgPercentage(unsigned char& percent) override { return percent = 40, kDone; }
+    int GetLogCount() override { return 21; }
+    int GetLogList(std::vector<ZOR_SelfTest_LogData>&) override { return kDone; }
+    int GetExpectedTime(unsigned&, unsigned&) override { return kDone; }
+    bool IsTestInProgress() override {
+      if (++disk.poll == disk.lostAnswer) return false;
+      if (disk.poll <= disk.polls) return true;
+      disk.logged = disk.outcome;
+      return false;
+    }
+    TestingDisk& disk;
+  };
+
+  int polls = 3, lostAnswer = 0;
+  int logged = 0;  // status of the newest entry; at first that of an earlier test, which has passed
+  int outcome = 0;
+  bool aborts = true;
+
+  std::atomic<bool> begun = false;
+  int poll = 0;
+};
+
+struct SelfTest : testing::Test {
+  SelfTest() { mac::control::SetClockSpeed(1000); }
+  const mac::control::TestMachine machine;
+  TestingDisk disk;
+  const Diagnosis diagnosis{{&disk}};
+  DIS_Run run{0};
+};
+
+TEST_F(SelfTest, OnlyATestThatHasEndedHasAResult) {
+  const struct {
+    int lostAnswer, earlier, outcome, result;
+  } cases[] = {
+      {0, 0, 0, DIS_COMPLETED}, {0, 0, 7, DIS_COMPLETED},
+      {2, 0, 7, DIS_COMPLETED},  // the entry of the test before says that all is well
+      {0, 0, 1, DIS_STOPPED},    // by another program
+      {0, -1, -1, DIS_FAILED},   // the log stays empty
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.lostAnswer << " " << c.outcome);
+    disk.poll = 0;
+    disk.lostAnswer = c.lostAnswer;
+    disk.logged = c.earlier;
+    disk.outcome = c.outcome;
+    EXPECT_EQ(diagnosis->ExecSelfTest(run, SELF_TEST_SHORT), c.result);
+    uint8_t status = 0xFF;
+    diagnosis->GetLatestExeResult(0, status);
+    if (c.result == DIS_COMPLETED) {
+      EXPECT_EQ(status, c.outcome);
+    }
+  }
+}
+
+// The one who follows a test always comes back. Whether the drive has given up, too, is the answer.
+TEST_F(SelfTest, AStopEndsItWhateverTheDriveSays) {
+  for (const bool aborts : {true, false}) {
+    DIS_Run endless(0);
+    disk.polls = 1 << 30;
+    disk.aborts = aborts;
+    disk.begun = false;
+    int result = 0;
+    std::thread test([&] { result = diagnosis->ExecSelfTest(endless, SELF_TEST_EXTENDED); });
+    while (!disk.begun) std::this_thread::yield();
+    EXPECT_EQ(diagnosis->ExecAbortSelfTest(endless), aborts ? 1 : 2);
+    test.join();
+    EXPECT_EQ(result, aborts ? DIS_STOPPED : DIS_FAILED);
+  }
+}
+
+TEST_F(SelfTest, AStopBeforeItsBeginningKeepsItFromTheDrive) {
+  EXPECT_EQ(diagnosis->ExecAbortSelfTest(run), 1);
+  EXPECT_EQ(diagnosis->ExecSelfTest(run, SELF_TEST_SHORT), DIS_STOPPED);
+  EXPECT_FALSE(disk.begun);
+}
+
+}  // namespace

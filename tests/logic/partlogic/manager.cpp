@@ -1,0 +1,132 @@
+// The disk-partition manager finds the disk that is meant, and says what became of it. What the
+// changes themselves do on each version of macOS is shown in tests/platform/partitions.
+
+#include "Dev/BL/PARTLOGIC/manager.h"
+
+#include <gmock/gmock.h>
+
+#include <functional>
+
+#include "Dev/Foun/texts.h"
+#include "tests/support/disk_layouts.h"
+#include "tests/support/drives.h"
+#include "tests/support/played_drives.h"
+
+namespace {
+
+constexpr uint64_t kMiB = 1 << 20;
+
+class Manager : public testing::Test {
+ protected:
+  Manager() {
+    manager->SetHOSTOPS(platform.get());
+    manager->SetDIM(&*drives);
+  }
+
+  Drives drives{{"usb-sata", "sata"}};
+  const Owned<ICPLManager> platform{CreateNew_CPL_Manager()};
+  const Owned<IPARTLOGIC> manager{CreateNew_PARTLOGIC()};
+  const unsigned index = drives.IndexOf("usb-sata");
+  const unsigned char number =
+      static_cast<unsigned char>(drives.Common("usb-sata")->GetPhysicalDriveNumber());
+  bool sizeSet = false;
+};
+
+std::string Name(const std::wstring& text) { return tp_strutils::WideToUTF8(text); }
+
+}  // namespace
+
+TEST_F(Manager, ChangesTheDiskThatItIsTold) {
+  const auto others = AllBut("usb-sata");
+  // By the drive's index, and by the disk's number.
+  for (auto [i, n] : {std::pair<unsigned, unsigned char>(index, 0), {255, number}}) {
+    auto container = [&, i = i, n = n] {
+      DISK_INFO disk;
+      EXPECT_TRUE(manager->GetDiskPartitionInformation(i, n, disk));
+      EXPECT_EQ(disk.driveNumber, number);
+      for (const CPLVolumeInfo& volume : disk.volumes) {
+        if (!volume.apfsVolumes.empty()) return Name(volume.bsdName);
+      }
+      return std::string("no container");
+    };
+    EXPECT_EQ(manager->InitializeAndCreatePartitions(
+                  i, n, L"GPT", true,
+                  {{L"Films", L"ExFAT", 1024 * kMiB, L"64"}, {L"Work", L"APFS", 4096 * kMiB, L""}},
+                  sizeSet),
+              ePARTLOGIC_OK);
+    EXPECT_TRUE(sizeSet);
+    EXPECT_EQ(LayoutOf("usb-sata"), "msdos EFI 200, exfat Films/64K 1024, apfs{Work} 4096");
+
+    const std::string films = "disk" + std::to_string(number) + "s2";
+    EXPECT_EQ(manager->FormatPartition(i, n, ePARTLOGIC_ExFAT, 2, films, L"Музыка",
+                                       ePARTLOGIC_ExFAT, "32", false, 0, 0, sizeSet),
+              ePARTLOGIC_OK);
+    uint64_t least = 0, most = 0;
+    EXPECT_EQ(manager->GetPartSupportShrinkSize(i, n, 3, container(), least, most), ePARTLOGIC_OK);
+    EXPECT_LT(least, 2048 * kMiB);
+    EXPECT_EQ(manager->ReSizeAndCreatePartitions(i, n, 3, container(), 0, 2048 * kMiB,
+                                                 {{L"New", L"ExFAT", 1024 * kMiB, L"32"}}, sizeSet),
+              ePARTLOGIC_OK);
+    EXPECT_EQ(LayoutOf("usb-sata"),
+              "msdos EFI 200, exfat Музыка/32K 1024, apfs{Work} 2048, exfat New/32K 1024");
+  }
+  EXPECT_EQ(AllBut("usb-sata"), others);
+}
+
+// Each answers its own failure code, and nothing is changed anywhere.
+TEST_F(Manager, RefusesWhatItCannotFindOrMake) {
+  using Operation = std::function<ePARTLOGIC_Err(unsigned, unsigned char, std::wstring)>;
+  const std::string partition = "disk" + std::to_string(number) + "s1";
+  const std::pair<ePARTLOGIC_Err, Operation> kOperations[] = {
+      {ePARTLOGIC_InitializeFailed,
+       [&](unsigned i, unsigned char n, std::wstring kind) {
+         return manager->InitializeAndCreatePartitions(i, n, L"GPT", true,
+                                                       {{L"New", kind, 1024 * kMiB, L""}}, sizeSet);
+       }},
+      {ePARTLOGIC_FormatFailed,
+       [&](unsigned i, unsigned char n, std::wstring kind) {
+         return manager->FormatPartition(i, n, ePARTLOGIC_ExFAT, 1, partition, L"New",
+                                         kind == L"HFS" ? ePARTLOGIC_HFS : ePARTLOGIC_ExFAT, "",
+                                         false, 0, 0, sizeSet);
+       }},
+      {ePARTLOGIC_DeleteFailed,
+       [&](unsigned i, unsigned char n, std::wstring) {
+         return manager->DeleteAndReSizePartition(i, n, 1, partition, 0, 1, partition,
+                                                  ePARTLOGIC_ExFAT, false);
+       }},
+      {ePARTLOGIC_ResizeFailed,
+       [&](unsigned i, unsigned char n, std::wstring kind) {
+         return manager->ReSizeAndCreatePartitions(i, n, 1, partition, 0, 1024 * kMiB,
+                                                   {{L"New", kind, 1024 * kMiB, L""}}, sizeSet);
+       }},
+  };
+  PlayedDrives far;  // "disk256" must not be taken for "disk0"
+  far.drives.push_back({});
+  far.drives.back().number = 256 + number;
+
+  const auto before = AllBut("");
+  for (const auto& [failure, operation] : kOperations) {
+    EXPECT_EQ(operation(100, number, L"ExFAT"), failure) << "no such drive";
+    EXPECT_EQ(operation(255, 255, L"ExFAT"), failure) << "no such disk";
+    EXPECT_EQ(operation(index, 0, L"HFS"), failure) << "a file system that can't be made";
+    manager->SetDIM(&far);
+    EXPECT_EQ(operation(0, 0, L"ExFAT"), failure) << "a number that doesn't fit";
+    manager->SetDIM(&*drives);
+    manager->SetHOSTOPS(nullptr);
+    EXPECT_EQ(operation(index, 0, L"ExFAT"), failure) << "no platform layer";
+    manager->SetHOSTOPS(platform.get());
+  }
+  EXPECT_EQ(AllBut(""), before);
+}
+
+TEST_F(Manager, MarksTheRunningSystemAlone) {
+  std::vector<std::string> marked;
+  for (unsigned i = 0; i < drives->GetDiskCount(); ++i) {
+    DISK_INFO disk;
+    ASSERT_TRUE(manager->GetDiskPartitionInformation(i, 0, disk));
+    for (const CPLVolumeInfo& volume : disk.volumes) {
+      if (volume.isOSVolume) marked.push_back(Name(volume.volumeName));
+    }
+  }
+  EXPECT_THAT(marked, testing::ElementsAre("Container disk1"));
+}
