@@ -44,6 +44,12 @@ TEST_F(Performance, SettingsFailOneByOne) {
   EXPECT_EQ(state["op_failReason"], -17);
   EXPECT_EQ(state["attr_OP"], 3);
 
+  setenv("PLAYED_OP_RESULT", "1", 1);
+  host_.power.isThere = false;
+  state = Set(kCustom, kLowPower, R"({"attr_OP":2})")["POMODE"];
+  EXPECT_EQ(state["op_failReason"], 0) << "its disk number may be another's by now";
+  EXPECT_EQ(state["attr_OP"], 3);
+
   host_.power.answer = 2;
   EXPECT_EQ(Mode(kLowPower)["attr_FullPowerMode"], 0) << "it doesn't even say";
 }

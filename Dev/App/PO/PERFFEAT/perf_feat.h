@@ -16,6 +16,7 @@
 #include <string>
 
 #include "Dev/App/FeatCommon/feature.h"
+#include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/App/PO/PERFFEAT/performed_dates.h"
 #include "Dev/App/PO/POC/po_feat_msg.h"
 #include "Dev/App/PO/POC/po_pres_msg.h"
@@ -102,6 +103,11 @@ class PERFFEAT : public Feature<PERFFEAT, POPresMsg> {
 
   Owned<IDIComm> Record(unsigned diskIndex) const {
     return Owned<IDIComm>(host_->GetDIM()->GetNewDiskInfo_Common(diskIndex));
+  }
+  // The number that the drive's disk has now: the record may be older. None when it has gone.
+  std::optional<unsigned char> DiskNumber(unsigned diskIndex) const {
+    const auto drive = WholeDrive::At(*host_, diskIndex, WholeDrive::kAlsoTheSystems);
+    return drive ? drive->DiskNumber() : std::nullopt;
   }
 
   const Loaded<IPERFLOGIC> perfLogic_;
