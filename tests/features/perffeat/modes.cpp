@@ -1,5 +1,9 @@
 // The modes of drives that can do what they need.
 
+#include <future>
+#include <mutex>
+#include <thread>
+
 #include "tests/features/perffeat/feature.h"
 
 namespace {
@@ -108,6 +112,37 @@ TEST_F(Performance, EachWaitingSetGetsItsAnswerAndTheLaterOneHolds) {
   host_.power.isThere = false;
   EXPECT_EQ(Ask(17, 0)["POMODE"]["attr_varden"], 4) << "pulled meanwhile";
   EXPECT_EQ(Mode(kAccelerated)["attr_varden"], 2);
+}
+
+// The update of a module takes its object away.
+TEST_F(Performance, WaitingSetsAreAnsweredBeforeTheFeatureEnds) {
+  Set(kFullPerformance, kAccelerated);
+  Set(kStandard, kAccelerated);
+  Set(kFullPerformance, kSecondAccelerated);
+  feature_.reset();
+  std::vector<std::pair<int, int>> answers;
+  for (const auto& message : host_.Heard()) {
+    const Json::Value answer = *ParseJson(message.json);
+    answers.emplace_back(answer["DEVICE_INDEX"].asInt(), answer["POMODE"]["attr_varden"].asInt());
+  }
+  EXPECT_THAT(answers,
+              testing::ElementsAre(std::pair(kAccelerated, 2), std::pair(kSecondAccelerated, 6)));
+}
+
+// A scan forgets what drives can do, and finds it out again.
+TEST_F(Performance, SetWaitsUntilDrivesAreKnown) {
+  bool& accelerated = host_.drives.drives[kAccelerated].accelerated;
+  std::promise<void> scanning;
+  std::thread scan([&] {
+    const std::lock_guard<IMutex> lock(*host_.GetScanLock());
+    accelerated = false;
+    scanning.set_value();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    accelerated = true;
+  });
+  scanning.get_future().wait();
+  EXPECT_EQ(Set(kFullPerformance, kAccelerated)["cmd"], "checkAndUpdateVarden");
+  scan.join();
 }
 
 TEST_F(Performance, PortableDriveHasBetterPerformanceOnly) {

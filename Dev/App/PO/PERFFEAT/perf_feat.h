@@ -28,6 +28,7 @@
 class PERFFEAT : public Feature<PERFFEAT, POPresMsg> {
  public:
   PERFFEAT();
+  ~PERFFEAT() override;
   const char* GetRespGUID() override { return product::FeatureId("PO"); }
   const char* GetRespMsg() override { return ""; }  // all answers are pushed
   void InjectHOSTOPSObjToBL() override;
@@ -57,6 +58,7 @@ class PERFFEAT : public Feature<PERFFEAT, POPresMsg> {
 
   // The mode as a whole (modes.cpp). `mustWait`: the drive acceleration is still to be enabled.
   PoModeState MakeMode(uint8_t diskIndex);
+  PoModeState MakeSettledMode(uint8_t diskIndex);
   POFeatMsg _Handle_GetPOState(uint8_t diskIndex);
   PoModeState _SetPOModeState(uint8_t diskIndex, const POPresMsg& request, bool& mustWait);
   void SetFullPower(uint8_t diskIndex, POPresMsg::eWish wish, PoModeState& state) const;
