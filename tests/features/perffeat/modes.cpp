@@ -32,9 +32,15 @@ TEST_F(Performance, EachModeOfALowPowerDriveIsSetAndReadBack) {
 
 // What fails is told, and the rest is done.
 TEST_F(Performance, SettingsFailOneByOne) {
+  setenv("PLAYED_OP_ROOM", "14", 1);
+  Json::Value state = Set(kFullPerformance, kLowPower)["POMODE"];
+  EXPECT_EQ(state["op_failReason"], 0) << "too little room";
+  EXPECT_STREQ(getenv("PLAYED_OP"), "0");
+
+  setenv("PLAYED_OP_ROOM", "70", 1);
   host_.power.lowPower = true;
   host_.power.changed = 2;
-  Json::Value state = Set(kFullPerformance, kLowPower)["POMODE"];
+  state = Set(kFullPerformance, kLowPower)["POMODE"];
   EXPECT_EQ(state["fpm_failReason"], 2);
   EXPECT_EQ(state["attr_FullPowerMode"], 2);
   EXPECT_EQ(state["attr_OP"], 3);
@@ -148,9 +154,12 @@ TEST_F(Performance, SetWaitsUntilDrivesAreKnown) {
 TEST_F(Performance, PortableDriveHasBetterPerformanceOnly) {
   EXPECT_EQ(Set(kFullPerformance, kPortable)["POMODE"]["poMode"], kNoPowerMode);
   for (const int wish : {1, 2}) {
+    host_.power.others = 0;
+    host_.drives.drives[kPortable].osDisk = wish == 2;
     const std::string custom = "{\"attr_betterPerformance\":" + std::to_string(wish) + "}";
     EXPECT_EQ(Set(kCustom, kPortable, custom)["POMODE"]["betterPerf_FailReason"], 0);
     EXPECT_EQ(Mode(kPortable)["attr_betterPerformance"], wish == 1 ? 3 : 2);
+    EXPECT_EQ(host_.power.others, wish == 1 ? 1 : 0) << "the system's own drive is never relinked";
   }
   host_.platform.keeps = false;
   const Json::Value state = Set(kCustom, kPortable, R"({"attr_betterPerformance":1})")["POMODE"];
