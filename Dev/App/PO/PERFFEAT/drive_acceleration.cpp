@@ -83,6 +83,11 @@ POFeatMsg PERFFEAT::_EnableVARDEN(uint8_t diskIndex) const {
   info.index = diskIndex;
   if (!acceleration) return answer;
 
+  if (diskIndex >= host_->GetDIM()->GetDiskCount()) {
+    TP_LOG(kModule, Failure,
+           "Wrong disk index to enable VARDEN, error code:" << GetTalErrorCode(102));
+    return answer;
+  }
   const auto drive = Record(diskIndex);
   const auto disk = DiskNumber(diskIndex);
   if (!drive || !disk) {
