@@ -19,6 +19,7 @@ constexpr uint64_t kMiB = 1 << 20;
 class Manager : public testing::Test {
  protected:
   Manager() {
+    control::SetClockSpeed(1000);
     manager->SetHOSTOPS(platform.get());
     manager->SetDIM(&*drives);
   }
