@@ -16,10 +16,9 @@ UnmountedDisk::UnmountedDisk(const WholeDrive& drive, const ICPLManager& platfor
 
 UnmountedDisk::~UnmountedDisk() {
   AtBoundary(L"ERASEFEAT", __func__, [this] {
-    constexpr std::chrono::minutes kLimit{1};
     for (const std::string& volume : volumes_) {
       if (drive_.DiskNumber() != number_) return;  // the names are another drive's by now
-      ProgramOutput("/usr/sbin/diskutil", {"mount", volume}, kLimit);
+      ProgramOutput("/usr/sbin/diskutil", {"mount", volume});
     }
   });
 }
