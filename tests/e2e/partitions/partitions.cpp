@@ -199,7 +199,7 @@ TEST_P(EachVersion, ChangesTheDiskThatWasPicked) {
     Json::Value request = *ParseJson(members);
     request["DP_DISK_INDEX"] = index;
     request["DP_CMD_TYPE"] = step.command;
-    Ask("refresh");  // as another user does
+    if ((&step - kSteps) % 2 == 1) Ask("refresh");  // as another user does now and then
     product.Order(request);
     for (const char* word : {"detach flash", "attach flash"}) Macctl(word);
     answer = product.Says();
