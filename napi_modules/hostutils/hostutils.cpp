@@ -83,7 +83,10 @@ bool IsSelectedFolderHidden(const Info& info) {
 
 bool No(const Info&) { return false; }
 std::string Nothing(const Info&) { return ""; }
-bool IsDirectoryJunction(const Info& info) { return Text(info), false; }
+bool IsDirectoryJunction(const Info& info) {
+  Text(info);  // throws without a path
+  return false;
+}
 
 // ---- The module ----
 

@@ -67,17 +67,13 @@ bool BannerFolder::DownloadBanners(const std::vector<BannerRes>& banners,
   const Waiting waiting(kLimit);
   for (const BannerRes& banner : banners) {
     if (HasPicture(banner)) continue;
-    const char* failure =
+    const char* const failure =
         FetchFile(platform, tp_strutils::WideToUTF8(banner.imageUrl), PathOf(banner), waiting);
-    if (failure != nullptr) {
-      TP_LOG(kModule, Failure, failure);
-      failure = "Dowload Banner Error. (";
-    } else if (!HasPicture(banner)) {
-      failure = "Image data integritiy is failed. (";
-    } else {
-      continue;
-    }
-    TP_LOG(kModule, Failure, failure << banner.FileName() << ")");
+    if (failure == nullptr && HasPicture(banner)) continue;
+    if (failure != nullptr) TP_LOG(kModule, Failure, failure);
+    TP_LOG(kModule, Failure,
+           (failure ? "Dowload Banner Error. (" : "Image data integritiy is failed. (")
+               << banner.FileName() << ")");
     fs::remove(PathOf(banner));  // perhaps it has filled the disk
     return false;
   }

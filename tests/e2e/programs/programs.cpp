@@ -107,6 +107,8 @@ TEST(UninstallReport, IsTheOneThatTheServiceHasLeft) {
     }
     return bodies;
   };
+  // The server's certificate counts only with a revocation list, which the reporter fetches.
+  fs::remove(installed.product / "orvenda.crl");
   mac::NSTask reporter = installed.Start("Tools/uninstallreport/bin/uninstallreport");
   EXPECT_EQ(StatusOf(reporter), 0);
   EXPECT_EQ(sent(), std::vector{left.substr(0, left.find('\n'))});
