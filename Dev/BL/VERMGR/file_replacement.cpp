@@ -1,11 +1,14 @@
 #include "Dev/BL/VERMGR/file_replacement.h"
 
+#include <algorithm>
 #include <set>
 
 #include "Dev/BL/VERMGR/downloaded_files.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/texts.h"
+#include "Dev/Foun/versions.h"
 #include "Dev/Foun/whole_file.h"
+#include "mac/bundle.h"
 
 namespace fs = ghc::filesystem;
 
@@ -53,6 +56,7 @@ fs::path FileReplacement::GetCopyPath(const fs::path& file) const {
 eFM_Err FileReplacement::Run(const fs::path& staged, const std::vector<fs::path>& files) const {
   if (!RollbackAll(libraries_)) return FAIL_BACKUP;
   const eFM_Err result = AtBoundary(L"VERMGR", "ApplyNewFiles", UNEXPECTED, [&] {
+    if (IsOlderThanInstalled(staged, files)) return WRONG_VERSION;
     if (!Begin(files)) return NO_BACKUP_FOLDER;
     if (!BackupOldFiles(files)) return FAIL_BACKUP;
     const eFM_Err applied = ApplyNewFiles(staged, files);
@@ -61,6 +65,19 @@ eFM_Err FileReplacement::Run(const fs::path& staged, const std::vector<fs::path>
   if (result != kDone) RollbackOldFiles();
   ClearNotUseFileAndFolder(aside_);
   return result;
+}
+
+bool FileReplacement::IsOlderThanInstalled(const fs::path& staged,
+                                           const std::vector<fs::path>& files) const {
+  return std::any_of(files.begin(), files.end(), [&](const fs::path& file) {
+    const std::string installed = mac::CodeVersion(GetCopyPath(file));
+    const std::string version = mac::CodeVersion(staged / file);
+    if (!IsOlder(version, installed)) return false;
+    TP_LOG_AS("ApplyNewFiles", L"VERMGR", Failure,
+              L"Target version is invalid, path: " << file.string() << L", installed: " << installed
+                                                   << L", actual: " << version);
+    return true;
+  });
 }
 
 bool FileReplacement::Begin(const std::vector<fs::path>& files) const {
@@ -97,7 +114,19 @@ eFM_Err FileReplacement::ApplyNewFiles(const fs::path& staged,
     if (!MakeFolder(__func__, place.parent_path())) return NO_DESTINATION_FOLDER;
     if (!Move(__func__, "Failed to move", staged / file, place)) return FAIL_MOVE;
   }
-  return kDone;
+  return AllReachDisk(files) ? kDone : FAIL_MOVE;
+}
+
+// The old files go next: a power cut must find the new ones whole.
+bool FileReplacement::AllReachDisk(const std::vector<fs::path>& files) const {
+  std::set<fs::path> written;
+  for (const fs::path& file : files) {
+    for (fs::path path = GetCopyPath(file); path != libraries_.parent_path();
+         path = path.parent_path())
+      written.insert(path);
+  }
+  written.insert(libraries_.parent_path());
+  return std::all_of(written.begin(), written.end(), ReachesDisk);
 }
 
 bool FileReplacement::End() const {

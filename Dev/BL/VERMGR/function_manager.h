@@ -35,7 +35,7 @@ enum eFM_Err : int {
   NO_UNZIP_PROGRAM = 6,
   FAIL_UNZIP = 7,
   ARCHIVE_STAYS = 8,
-  WRONG_SIGNATURE = 9,  // or a link that leads out of the archive
+  WRONG_SIGNATURE = 9,  // SignCheck refuses it, or it is an installer of an older application
   NO_FOLDER = 10,
   NOTHING_STAGED = 11,
   UNKNOWN_FUNCTION = 12,  // the server's last answer doesn't name it
@@ -46,7 +46,7 @@ enum eFM_Err : int {
   OLD_FILE_STAYS = 20,
   FAIL_MOVE = 21,
   NO_VERSION = 22,
-  WRONG_VERSION = 23,
+  WRONG_VERSION = 23,  // other than the server says, or older than what is installed
   NO_INSTALLER = 25,
   OTHER_FAILURE = 50,
   UNEXPECTED = 99,  // an exception; the log has it
@@ -158,6 +158,7 @@ class FunctionManager {
   eFM_Err FetchImage(const std::wstring& url, const std::string& digest,
                      const ghc::filesystem::path& image);
 
+  bool IsOlderApplication(const ghc::filesystem::path& installer) const;
   std::optional<std::string> OfferedVersion(const std::string& module) const;
   eFM_Err Allocate(const ghc::filesystem::path& libraries, const std::string& module) const;
 
