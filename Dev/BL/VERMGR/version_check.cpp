@@ -153,8 +153,8 @@ int VersionManager::ParseJsonR2() {
       std::lock_guard lock(mutex_);
       if (networkState_ == eNET_NONE) networkState_ = eNET_ERR_HTTP;
     }
-    std::string cached;
-    if (ReadConfigFile(cached) && TakeSecondAnswer(cached)) return 4;
+    if (ReadConfigFile([this](const std::string& cached) { return TakeSecondAnswer(cached); }))
+      return 4;
     TP_LOG_AS(kFunction, L"VERMGR", Failure, L"Fail to check config_" << place << L" from local");
     return 5;
   });
