@@ -44,14 +44,14 @@ fs::path InstallerIn(const fs::path& folder) {
 }  // namespace
 
 eFM_Err FunctionManager::TalveronDownload(const std::wstring& url, std::wstring& folder,
-                                          std::wstring& file) {
+                                          std::wstring& file, const Waiting& waiting) {
   folder = UTF8ToWide(InstallerFolder());
   const std::string name = ArchiveName(url);
   if (name.empty()) return FAIL_DOWNLOAD;
   ClearInstallerFolder();
   // The user interface watches it grow at this place.
   const fs::path archive = InstallerFolder() / name;
-  const bool arrived = DownloadUntilStopped(__func__, url, archive, [&](int) {
+  const bool arrived = DownloadUntilStopped(__func__, url, archive, waiting, [&](int) {
     std::error_code failed;
     fs::remove(archive, failed);
     if (failed)

@@ -16,6 +16,8 @@
 #include "outside/talpack/packages.h"
 #include "tests/logic/vermgr/installed.h"
 
+using namespace std::chrono_literals;
+
 inline void Write(const fs::path& file, const std::string& content) {
   fs::create_directories(file.parent_path());
   std::ofstream(file) << content;

@@ -88,7 +88,8 @@ TEST_F(Replacing, APowerCutLeavesTheOldFlasherOrTheNew) {
   CutOffEverywhere([] {},
                    [&] {
                      std::wstring package;
-                     functions_.FirmwareDownloadAndUnzipExecute(offer.url, offer.digest, package);
+                     functions_.FirmwareDownloadAndUnzipExecute(offer.url, offer.digest, package,
+                                                                Waiting(1min));
                    });
 }
 
