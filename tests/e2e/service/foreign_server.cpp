@@ -5,6 +5,7 @@
 
 #include <map>
 
+#include "Dev/Foun/ProductData/features.h"
 #include "outside/talpack/packages.h"
 #include "tests/e2e/service/installed.h"
 
@@ -61,6 +62,7 @@ class ForeignServer : public Installed {
   }
 
   const std::string applicationFolder_ = support_ + "/OrvendaTalveron.app";
+  const fs::path service_ = applicationFolder_ + "/Contents/Service";
   Json::Value offers_{Json::arrayValue};
 };
 
@@ -98,20 +100,28 @@ TEST_F(ForeignServer, GetsNothingInWithoutTheMakersKey) {
   Offer("good",
         [](const Archive& archive) { WriteSigned(archive / "libgood.dylib", "com.orvenda.good"); });
   EXPECT_THAT(Scan(), ElementsAre(100));
-  EXPECT_TRUE(fs::exists(applicationFolder_ + "/Contents/Service/libgood.dylib"));
+  EXPECT_TRUE(fs::exists(service_ / "libgood.dylib"));
   service.endGroup();
 }
 
-// A file server that is slow beyond all patience doesn't hold the service's end up.
-TEST_F(ForeignServer, DoesNotKeepTheServiceFromEnding) {
+// A file server that is slow beyond all patience costs an update its download, and nobody else
+// anything.
+TEST_F(ForeignServer, HoldsUpNobodyButItsUpdate) {
   MakePackage(servers_.catalogue, "HOME", {{"version", "99.0.0"}});
   mac::NSTask service = Start();
   Overview();
   Macctl("fault server files trickle");
   Ask("registerName", R"("params":{"uiMsgServerName":"TalUI"})");
+  Ask("registerFeatCB",
+      std::string(R"("params":{"uiMsgServerName":"TalUI","featMsgCallbacks":[")") +
+          product::FeatureId("RIRA") + "\"]}");
   Ask("doUpdate_Feat", R"("param":"HOME")");
-  const fs::path archive = applicationFolder_ + "/Contents/Service/Feature/HOME.99.0.0.zip";
-  while (!fs::exists(archive)) std::this_thread::sleep_for(10ms);
+  while (!fs::exists(service_ / "Feature/HOME.99.0.0.zip")) std::this_thread::sleep_for(10ms);
+
+  Macctl("attach usb-sata mode=4");
+  const Json::Value told = Next("featCMD_Result", 0);
+  EXPECT_EQ(ParseJson(told["param"]["msg"].asString()).value_or("")["RESP_TYPE"], 14) << told;
+
   const auto begin = std::chrono::steady_clock::now();
   kill(service.processIdentifier(), SIGUSR1);
   EXPECT_EQ(StatusOf(service), 0);
