@@ -110,7 +110,7 @@ TEST_F(ForeignServer, HoldsUpNobodyButItsUpdate) {
   MakePackage(servers_.catalogue, "HOME", {{"version", "99.0.0"}});
   mac::NSTask service = Start();
   Overview();
-  Macctl("fault server files trickle");
+  Macctl("fault server files trickle times=always");
   Ask("registerName", R"("params":{"uiMsgServerName":"TalUI"})");
   Ask("registerFeatCB",
       std::string(R"("params":{"uiMsgServerName":"TalUI","featMsgCallbacks":[")") +
