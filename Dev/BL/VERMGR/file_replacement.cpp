@@ -42,7 +42,7 @@ bool MakeFolder(const char* function, const char* failure, const fs::path& folde
 
 // An exception in a step is its failure.
 template <class Step>
-eFM_Err Run(const char* function, const char* what, eFM_Err failure, Step step) try {
+eFM_Err Guarded(const char* function, const char* what, eFM_Err failure, Step step) try {
   return step();
 } catch (const std::exception& e) {
   TP_LOG_AS(function, L"VERMGR", Failure,
@@ -64,13 +64,13 @@ fs::path FileReplacement::GetCopyPath(const fs::path& file) const {
 
 eFM_Err FileReplacement::Run(const fs::path& staged, const std::vector<fs::path>& files) const {
   if (!RollbackAll(libraries_)) return FAIL_BACKUP;
-  eFM_Err result = ::Run("BackupOldFiles", "backing up old files", FAIL_BACKUP, [&] {
+  eFM_Err result = Guarded("BackupOldFiles", "backing up old files", FAIL_BACKUP, [&] {
     if (IsOlderThanInstalled(staged, files)) return WRONG_VERSION;
     if (!Begin(files)) return NO_BACKUP_FOLDER;
     return BackupOldFiles(files) ? kDone : FAIL_BACKUP;
   });
   if (result == kDone) {
-    result = ::Run("ApplyNewFiles", "apply new files", UNEXPECTED, [&] {
+    result = Guarded("ApplyNewFiles", "apply new files", UNEXPECTED, [&] {
       const eFM_Err applied = ApplyNewFiles(staged, files);
       return applied != kDone || End() ? applied : FAIL_BACKUP;
     });

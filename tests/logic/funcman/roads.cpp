@@ -261,6 +261,8 @@ TEST_F(Application, InstallerIsOpened) {
     EXPECT_EQ(Update(), result) << flaw;
     EXPECT_TRUE(fs::is_empty(folder_)) << flaw;
   }
+  Offer({{"version", "5.0.0"}});  // older than the application, whatever the server says
+  EXPECT_EQ(Update(), std::pair(4, 9));
   offer_["AVAIL"] = 1;
   EXPECT_EQ(Update(), std::pair(1, 6));
   EXPECT_EQ(Reports().size(), 1u);
