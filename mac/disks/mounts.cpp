@@ -87,7 +87,11 @@ int access(const std::string& path, int mode) {
   return -1;
 }
 
-bool IsHidden(const std::string& path) { return disks::Now()->hidden.count(path) != 0; }
+bool IsHidden(const std::string& path) {
+  const std::size_t last =
+      path.find_last_not_of('/');  // a folder may be named with a slash behind it
+  return disks::Now()->hidden.count(path.substr(0, last + 1)) != 0;
+}
 
 int sync_volume_np(const std::string& mountPoint) {
   const std::vector<StatFs> volumes = getmntinfo();

@@ -95,7 +95,7 @@ struct PciFace {
 PciFace PciFaceOf(const DriveRow& drive, bool port) {
   const DrivePlan& plan = PlanOf(drive);
   const bool makers = !plan.options.count("genuine");
-  if (port) return {kForeignPciVendor, 0x15EA, "com.example.bridge"};
+  if (port) return {kForeignPciVendor, 0x0005, "com.example.bridge"};
   switch (plan.road) {
     case Road::Thunderbolt:
       return {product::kPciVendor, product::kThunderboltControllerDevice, "com.example.nvme"};

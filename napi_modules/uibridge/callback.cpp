@@ -8,15 +8,20 @@ namespace {
 using Argument = std::optional<std::string>;
 using Ended = std::function<void()>;
 
-// Without a runtime the function won't be called any more. What it throws the runtime reports as
-// uncaught.
+// Without a runtime the function won't be called any more. What it throws is uncaught: the bridge
+// has nobody to hand it to.
 void Make(napi_env env, napi_value function, void*, void* data) {
   const std::unique_ptr<Argument> text(static_cast<Argument*>(data));
   if (env == nullptr) return;
   napi_value self = nullptr, argument = nullptr;
   napi_get_undefined(env, &self);
   if (*text) napi_create_string_utf8(env, (*text)->data(), (*text)->size(), &argument);
-  napi_call_function(env, self, function, text->has_value(), &argument, nullptr);
+  if (napi_call_function(env, self, function, text->has_value(), &argument, nullptr) !=
+      napi_pending_exception)
+    return;
+  napi_value thrown = nullptr;
+  napi_get_and_clear_last_exception(env, &thrown);
+  napi_fatal_exception(env, thrown);
 }
 
 void End(napi_env, void* data, void*) {

@@ -71,10 +71,11 @@ std::string RequestQueue::Send(const UIReqInfo& request) {
     const Sent sent = service_.SendCMDDataToSVC(kServicePort, request.text, receipt);
     if (registers) registered_ = sent == Sent::kTaken;
     if (sent == Sent::kTaken) break;
-    // There is nothing to undo.
-    if (request.command == "unregisterName" && !registered_) break;
+    const bool leaves = request.command == "unregisterName";
+    if (leaves && !registered_) break;  // there is nothing to undo
     UIError("ProcessUIReq", "failed to send CMD::" + request.command);
-    if (sent == Sent::kNotAnswered || !MayTryAgain()) return kFailed;
+    // A service that is ending needs no goodbye.
+    if (leaves || sent == Sent::kNotAnswered || !MayTryAgain()) return kFailed;
   }
   if (receipt.empty()) receipt = "SUCCESS";
   return request.command == "incrementFeatureUsage" ? WithFeature(receipt, request.featureNumber)

@@ -1,8 +1,10 @@
 // What fills a drive: clean-up handlers and the classification of files. libdrivelogic, with the
 // load name DRIVELOGIC, which the maker ships beside the system.
 //
-// A volume is a device name such as "disk3s1". Numeric results: 0 done, 1 unknown volume, 2 no
-// handlers prepared, 3 cannot read, 4 cannot delete, 5 stopped, 6 busy, 7 other.
+// A volume is a device name such as "disk3s1". An APFS container's name ("disk1") stands for all
+// its mounted volumes.
+//
+// One thread at a time uses the clean-up operations; the others may be called from any thread.
 
 #pragma once
 
@@ -13,18 +15,32 @@
 class ICPLManager;
 class IDIM;
 
+// What operations with a numeric result answer.
+enum eDRIVELOGIC_Err : uint32_t {
+  DRIVELOGIC_DONE = 0,
+  DRIVELOGIC_UNKNOWN_VOLUME = 1,
+  DRIVELOGIC_NO_HANDLERS = 2,  // none were prepared, or they were another volume's
+  DRIVELOGIC_CANNOT_READ = 3,
+  DRIVELOGIC_CANNOT_DELETE = 4,
+  DRIVELOGIC_STOPPED = 5,
+  DRIVELOGIC_BUSY = 6,
+  DRIVELOGIC_OTHER = 7,
+};
+
 struct VolumeBytes {
   std::string volume;
   uint64_t bytes;
 };
 
+// Default names are never used again for another volume, not even for one with the same device
+// name.
 struct CLEAN_HANDLE_INFO {
   std::string defaultName, displayName, description;
-  uint64_t bytesUsed;
-  bool state;
-  int priority;
+  uint64_t bytesUsed;  // what it could free
+  bool state;          // chosen from the start
+  int priority;        // its place in the list
   bool viewButton;
-  std::vector<VolumeBytes> volumes;
+  std::vector<VolumeBytes> volumes;  // what lies on each
 };
 
 struct CLEAN_SELECTION {
@@ -57,19 +73,21 @@ class IDRIVELOGIC {
   virtual ~IDRIVELOGIC() = default;
   virtual void Release() = 0;  // stops a scan; no callback comes after it
 
+  // Prepares the handlers of this volume in place of those before.
   virtual uint32_t InitCleanHandlers(const std::string& volume) = 0;
   virtual uint32_t ScanCleanHandlers(std::vector<CLEAN_HANDLE_INFO>& out) = 0;
-  // What was freed is in `freed` also when the result is a failure.
+  // Deletes nothing unless all chosen handlers are the prepared ones, and their volumes still
+  // there. What was freed is in `freed` also when the result is a failure.
   virtual uint32_t PurgeCleanHandlers(const std::vector<CLEAN_SELECTION>& selection,
                                       std::vector<VolumeBytes>& freed) = 0;
   virtual void DeactivateCleanHandlers() = 0;
 
-  // Returns at once; the callback gets the result, once, on a thread of the library. A start while
-  // another scan runs ends with 6.
+  // Of a volume or a folder. Returns at once; the callback gets the result, once, on a thread of
+  // the library. A start while another scan runs ends with `DRIVELOGIC_BUSY`.
   virtual void StartClassifyScan(const std::string& path, uint64_t usedSpace,
                                  uint64_t totalSpace) = 0;
   virtual void ClearClassifyScanResults() = 0;
-  // Belongs to the caller. Null: nothing is known of the volume.
+  // Belongs to the caller. Null: no scan of the whole volume has come to its end.
   virtual IClassifyResult* GetVolumeClassifyResult(const std::string& volume) = 0;
   virtual void SetClassifyScanCallback(void (*ended)(CLASSIFY_SCAN_RESULT)) = 0;
 

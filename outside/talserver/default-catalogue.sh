@@ -4,6 +4,7 @@ set -euo pipefail
 talpack=$1 folder=$2
 rm -rf "$folder"
 mkdir -p "$folder"
+cp "$(dirname "$0")/default-news.json" "$folder/catalogue.json"
 # No package needs a Mac, but it might leave one at home.
 export MAC_MACHINE="$folder/mac"
 

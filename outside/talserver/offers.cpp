@@ -10,6 +10,7 @@
 #include "Dev/Foun/json.h"
 #include "Dev/Foun/whole_file.h"
 #include "mac/bundle.h"
+#include "outside/talserver/newsroom.h"
 
 namespace fs = ghc::filesystem;
 
@@ -267,14 +268,21 @@ Json::Value Banners(const Json::Value&, const Catalogue& catalogue) {
   return answer;
 }
 
+Json::Value News(const Json::Value& request, const Catalogue& catalogue) {
+  const char* const member = request["MSG"] == "NewsRoomReq" ? "NEWSROOM" : "NEWSNOTICE";
+  Json::Value answer;
+  answer[member] = NewsPage(catalogue.Member(member, Json::objectValue), request);
+  return answer;
+}
+
 Json::Value Receipt(const Json::Value&, const Catalogue&) { return Json::objectValue; }
 
 }  // namespace
 
 Json::Value AnswerTo(const Json::Value& request, const fs::path& catalogue) {
   const std::map<std::string, Json::Value (*)(const Json::Value&, const Catalogue&)> kMessages = {
-      {"T1", VersionCheck}, {"T2", Offers},         {"T3", Receipt},
-      {"U1", UpdateAnswer}, {"BannerReq", Banners},
+      {"T1", VersionCheck},   {"T2", Offers},        {"T3", Receipt},         {"U1", UpdateAnswer},
+      {"BannerReq", Banners}, {"NewsRoomReq", News}, {"NewsNoticeReq", News},
   };
   const auto message = kMessages.find(request["MSG"].asString());
   return message == kMessages.end() ? Json::Value()

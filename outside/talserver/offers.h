@@ -5,11 +5,13 @@
 //   keys/NAME        the key of an encrypted package
 //   catalogue.json   an object:
 //
-// | Member  | Holds                                                                            |
-// |---------|----------------------------------------------------------------------------------|
-// | UPDATES | what can be fetched (outside/talpack/packages.h). Whatever is newer gets offered |
-// | DRIVES  | by a model's name, members for the entries of its drives                         |
-// | COMMON  | functions for all drives, in place of those of the same name                     |
+// | Member     | Holds                                                                            |
+// |------------|----------------------------------------------------------------------------------|
+// | UPDATES    | what can be fetched (outside/talpack/packages.h). Whatever is newer gets offered |
+// | DRIVES     | by a model's name, members for the entries of its drives                         |
+// | COMMON     | functions for all drives, in place of those of the same name                     |
+// | NEWSROOM   | all news, as one page: "VER", "SHORTCUTS" and "ITEMS"                            |
+// | NEWSNOTICE | all notices: "VER" and "ITEMS"                                                   |
 //
 // and "COMPNOTICE", "LANGOBJ", "NOTICELIST", "FUNCLINKS", "BANNERVER" and "BANNERS" as they stand
 // in the answers.

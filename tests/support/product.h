@@ -96,6 +96,12 @@ class Product {
     EXPECT_TRUE(Ends());
     Start();
   }
+  // It is killed, and starts anew.
+  void Crash() {
+    kill(service_.processIdentifier(), SIGKILL);
+    StatusOf(service_);
+    Start();
+  }
 
  private:
   void Start() {

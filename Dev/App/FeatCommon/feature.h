@@ -3,14 +3,14 @@
 //
 //   class NEWSFEAT : public Feature<NEWSFEAT, NRPresMsg> {
 //    public:
-//     NEWSFEAT() : Feature(L"NEWSFEAT", {{1, &NEWSFEAT::Board}, {4, &NEWSFEAT::Download}}) {}
+//     NEWSFEAT() : Feature(L"NEWSFEAT", {{1, &NEWSFEAT::Board}, {3, &NEWSFEAT::Notices}}) {}
 //     const char* GetRespGUID() override { return product::FeatureId("NR"); }
 //
 //    private:
 //     FeatureAnswer Refusal(const NRPresMsg*) override { return NRFeatMsg(5).ToStr(); }
 //
-//     std::string Board(const NRPresMsg& request);       // the answer's JSON text
-//     FeatureAnswer Download(const NRPresMsg& request);  // see FeatureAnswer
+//     std::string Board(const NRPresMsg& request);      // gives the answer's JSON text;
+//     FeatureAnswer Notices(const NRPresMsg& request);  // or says how else the command has ended
 //   };
 //
 // A message has `bool Parse(const std::string&)` and the command's number, `cmdType`. Its handler

@@ -20,7 +20,7 @@ class IFITC {
 
   // Both are lent. The listener comes first, so that it hears every answer.
   virtual void Init(INotifyUIM* listener) = 0;
-  // Takes over the answers of the telemetry feature in this relay, also when it had them before.
+  // Hears the answers of the telemetry feature in this relay, beside the user interfaces.
   virtual void SetMessageHandler(MsgHandler* relay) = 0;
 
   virtual bool RequestUnloadComponents() = 0;

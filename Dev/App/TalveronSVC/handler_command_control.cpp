@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "Dev/App/TalveronSVC/blocking_mark.h"
 #include "Dev/App/TalveronSVC/error_code.h"
 #include "Dev/App/TalveronSVC/registrations.h"
 #include "Dev/App/TalveronSVC/request.h"
@@ -15,6 +16,9 @@ namespace {
 constexpr wchar_t kModule[] = L"TalSVC";
 
 std::string PortOf(const Request& request) { return request.params["uiMsgServerName"].asString(); }
+
+// "ALL" means everybody.
+bool IsOnePort(const std::string& port) { return !port.empty() && port != "ALL"; }
 
 void AnswerRegistration(Request& request, const std::string& port, bool done) {
   Json::Value answer;
@@ -32,6 +36,7 @@ void AnswerResult(Request& request, bool done) {
 
 void HandlerCommandControl::Handle_CMD_registerName(Request& request) {
   const std::string port = PortOf(request);
+  if (!IsOnePort(port)) return AnswerRegistration(request, request.sender, false);
   const bool added = request.service.GetRegistrations().Register(port, request.processId);
   if (added) {
     TP_LOG(kModule, Info, "New UI instance");
@@ -82,15 +87,11 @@ void HandlerCommandControl::Handle_CMD_queryState(Request& request, IUIManager& 
 }
 
 void HandlerCommandControl::Handle_CMD_setUIBlocking(Request& request, IUIManager& uiManager) {
-  const bool set = uiManager.GetUIBlockingOperation();
-  if (!set) uiManager.SetUIBlockingOperation();
-  AnswerResult(request, !set);
+  AnswerResult(request, request.service.GetBlockingMark().Set(uiManager, request.sender));
 }
 
 void HandlerCommandControl::Handle_CMD_clearUIBlocking(Request& request, IUIManager& uiManager) {
-  const bool set = uiManager.GetUIBlockingOperation();
-  if (set) uiManager.ClearUIBlockingOperation();
-  AnswerResult(request, set);
+  AnswerResult(request, request.service.GetBlockingMark().Clear(uiManager));
 }
 
 void HandlerCommandControl::Handle_CMD_getUIBlocking(Request& request, IUIManager& uiManager) {

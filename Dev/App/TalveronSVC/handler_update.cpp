@@ -120,6 +120,13 @@ Json::Value Application(const ApplicationUpdate& update) {
   return application;
 }
 
+// A number that is nobody's index means a drive that isn't there, and its update has a result.
+unsigned DriveIndex(const Json::Value& index) {
+  constexpr unsigned kNoDrive = 255;
+  if (!index.isNumeric()) throw Json::LogicError("no drive index");
+  return index.isUInt() ? index.asUInt() : kNoDrive;
+}
+
 }  // namespace
 
 void HandlerUpdate::Handle_CMD_giveUpdates(Request& request, IUIManager& uiManager) {
@@ -133,29 +140,33 @@ void HandlerUpdate::Handle_CMD_giveUpdates(Request& request, IUIManager& uiManag
   request.Answer(answer);
 }
 
+// The receipt is queued before the update starts: its result may come at once.
+
 void HandlerUpdate::Handle_CMD_doUpdate_App(Request& request, IUIManager& uiManager) {
-  uiManager.UpdateTalveron();
   request.Answer();
+  uiManager.UpdateTalveron();
 }
 
 void HandlerUpdate::Handle_CMD_doUpdate_FW(Request& request, IUIManager& uiManager) {
   std::list<unsigned> disks;
-  for (const Json::Value& disk : request.message["param"]) disks.push_back(disk.asUInt());
-  uiManager.UpdateFirmware(disks);
+  for (const Json::Value& disk : request.message["param"]) disks.push_back(DriveIndex(disk));
   request.Answer();
+  uiManager.UpdateFirmware(disks);
 }
 
 void HandlerUpdate::Handle_CMD_doUpdate_Feat(Request& request, IUIManager& uiManager) {
-  uiManager.UpdateFeature(request.message["param"].asString());
+  const std::string module = request.message["param"].asString();
   request.Answer();
+  uiManager.UpdateFeature(module);
 }
 
 void HandlerUpdate::Handle_CMD_doUpdate_RIRA(Request& request, IUIManager& uiManager) {
-  uiManager.UpdateRIRA(std::stoi(request.message["param"].asString()));
+  const int disk = std::stoi(request.message["param"].asString());
   request.Answer();
+  uiManager.UpdateRIRA(disk);
 }
 
 void HandlerUpdate::Handle_CMD_doUpdate_VARDEN(Request& request, IUIManager&) {
-  request.service.VardenUpdate();
   request.Answer();
+  request.service.VardenUpdate();
 }

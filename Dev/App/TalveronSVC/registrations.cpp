@@ -9,15 +9,18 @@
 #include "Dev/CPL/system.h"
 #include "Dev/Foun/boundary.h"
 #include "mac/clock.h"
+#include "mac/message_port.h"
 #include "mac/process.h"
 #include "mac/run_loop.h"
 
-// Follows one process that has registered, until it ends.
+// Follows one interface that has registered, until it ends.
 struct Registrations::Watchdog {
-  Watchdog(const std::string& name, unsigned long process) : name(name), process(process) {}
+  Watchdog(const std::string& name, unsigned long process, mac::CFMessagePortRef port)
+      : name(name), port(std::move(port)), process(process) {}
 
   const std::string name;
-  const unsigned long process;
+  const mac::CFMessagePortRef port;  // the interface's own; none when it hadn't opened it yet
+  unsigned long process;
   bool registered = true;
   bool left = false;   // the process has ended, and that has been seen to
   bool ended = false;  // so has the thread
@@ -65,8 +68,8 @@ bool SleepUntilEnd(const ICPLManager& platform, unsigned long process) {
 
 }  // namespace
 
-Registrations::Registrations(F2PMsgCallbackList& subscriptions, std::function<void()> allLeft)
-    : subscriptions_(subscriptions), allLeft_(std::move(allLeft)) {}
+Registrations::Registrations(F2PMsgCallbackList& subscriptions, Left left)
+    : subscriptions_(subscriptions), left_(std::move(left)) {}
 
 Registrations::~Registrations() { End(); }
 
@@ -80,10 +83,11 @@ bool Registrations::Register(const std::string& name, unsigned long processId) {
   JoinEnded();
   const std::vector<pid_t> running = mac::proc_listpids();
   const std::vector<unsigned long> candidates = Candidates(name, processId);
+  const mac::CFMessagePortRef port = mac::CFMessagePortCreateRemote(name);
 
   std::unique_lock lock(mutex_);
   while (Watchdog* old = Find(name)) {
-    if (IsAmong(running, old->process)) return false;
+    if (IsAmong(running, old->process) || FollowNext(*old, candidates)) return false;
     Leave(*old, lock);
   }
   // What the interfaces before this one had started is ended first, or it would end this one's.
@@ -95,7 +99,7 @@ bool Registrations::Register(const std::string& name, unsigned long processId) {
     if (watchdog.left || watchdog.process != process || watchdog.name != name) continue;
     return watchdog.registered = true;  // it has unregistered, and comes back
   }
-  Watchdog& watchdog = watchdogs_.emplace_front(name, process);
+  Watchdog& watchdog = watchdogs_.emplace_front(name, process, port);
   try {
     watchdog.thread = std::thread([this, &watchdog] { Follow(watchdog); });
   } catch (...) {
@@ -187,35 +191,50 @@ void Registrations::Follow(Watchdog& watchdog) {
   watchdog.ended = true;
 }
 
-// False: the watchdogs are ended, and nothing is known of the process.
+// False: the watchdogs are ended, and nothing is known of the interface.
 bool Registrations::AwaitEnd(Watchdog& watchdog) {
   const ICPLManager* tried = nullptr;
   std::unique_lock lock(mutex_);
   watchdog.loop = mac::CFRunLoopGetCurrent();
   while (!ending_) {
     const ICPLManager* const platform = platform_;
+    const unsigned long process = watchdog.process;
     lock.unlock();
-    const bool gone = platform && platform != tried
-                          ? SleepUntilEnd(*platform, watchdog.process)
-                          : !IsAmong(mac::proc_listpids(), watchdog.process);
+    const bool gone = platform && platform != tried ? SleepUntilEnd(*platform, process)
+                                                    : !IsAmong(mac::proc_listpids(), process);
+    const auto others = gone ? Candidates(watchdog.name, process) : std::vector<unsigned long>();
     lock.lock();
-    if (gone) return !ending_;
-    tried = platform;
-    mac::WaitFor(changed_, lock, kLook, [&] { return ending_ || platform_ != tried; });
+    if (!gone) {
+      tried = platform;
+      mac::WaitFor(changed_, lock, kLook, [&] { return ending_ || platform_ != tried; });
+    } else if (watchdog.process == process && !FollowNext(watchdog, others)) {
+      return !ending_;
+    }
   }
   return false;
 }
 
-// The interface's process has ended: its registration goes, and no other.
+// The watched process has ended. It may have been a child of the interface's, or an earlier
+// instance: as long as the interface's port is there, another process of its program is the one.
+bool Registrations::FollowNext(Watchdog& watchdog, const std::vector<unsigned long>& candidates) {
+  if (!watchdog.port || !mac::CFMessagePortIsValid(watchdog.port)) return false;
+  const unsigned long next = Unwatched(candidates);
+  if (next == watchdog.process || next == kNoProcess) return false;
+  watchdog.process = next;
+  return true;
+}
+
+// The interface has ended: its registration goes, and no other.
 void Registrations::Leave(Watchdog& watchdog, std::unique_lock<std::mutex>& lock) {
   if (std::exchange(watchdog.left, true)) return;
   if (std::exchange(watchdog.registered, false)) subscriptions_.Remove(watchdog.name);
   changed_.notify_all();
-  if (AnyRegistered()) return;
+  if (Find(watchdog.name) != nullptr) return;  // the next instance has registered meanwhile
 
+  const bool isLast = !AnyRegistered();
   ++leaving_;
   lock.unlock();
-  AtBoundary(kModule, __func__, allLeft_);
+  AtBoundary(kModule, __func__, [&] { left_(watchdog.name, isLast); });
   lock.lock();
   --leaving_;
   changed_.notify_all();

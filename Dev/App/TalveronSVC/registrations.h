@@ -21,9 +21,10 @@ class ICPLManager;
 
 class Registrations {
  public:
-  // `allLeft` runs when the process of an interface has ended and no other one is registered: what
+  // Runs when the process of an interface has ended. `isLast`: no other one is registered, and what
   // the interfaces had started is to stop. It may run on any thread, and must not call back here.
-  Registrations(F2PMsgCallbackList& subscriptions, std::function<void()> allLeft);
+  using Left = std::function<void(const std::string& name, bool isLast)>;
+  Registrations(F2PMsgCallbackList& subscriptions, Left left);
   ~Registrations();  // as End
 
   // With the platform layer a watchdog sleeps until its process ends; without it, it looks once a
@@ -55,16 +56,17 @@ class Registrations {
   unsigned long Unwatched(const std::vector<unsigned long>& candidates) const;
   void Follow(Watchdog& watchdog);
   bool AwaitEnd(Watchdog& watchdog);
+  bool FollowNext(Watchdog& watchdog, const std::vector<unsigned long>& candidates);
   void Leave(Watchdog& watchdog, std::unique_lock<std::mutex>& lock);
   void JoinEnded();
 
   F2PMsgCallbackList& subscriptions_;
-  const std::function<void()> allLeft_;
+  const Left left_;
 
   mutable std::mutex mutex_;
   std::condition_variable changed_;
   const ICPLManager* platform_ = nullptr;
   std::list<Watchdog> watchdogs_;
-  int leaving_ = 0;  // how many run `allLeft`
+  int leaving_ = 0;  // how many run `left_`
   bool ending_ = false;
 };

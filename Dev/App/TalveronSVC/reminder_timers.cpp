@@ -19,7 +19,7 @@ struct ReminderTimers::Reminder {
       : serialNumber(serialNumber), target(target) {}
 
   const std::string serialNumber, target;
-  const std::chrono::microseconds due = mac::Uptime() + kDelay;
+  const mac::Deadline due{kDelay};
   bool ended = false;     // it has gone out, or isn't to go out any more
   bool finished = false;  // so has its thread
   std::thread thread;
@@ -99,8 +99,8 @@ void ReminderTimers::Follow(Reminder& reminder) {
 void ReminderTimers::SendWhenDue(const Reminder& reminder) {
   const auto hasEnded = [&reminder] { return reminder.ended; };
   std::unique_lock lock(mutex_);
-  auto wait = std::chrono::ceil<std::chrono::milliseconds>(reminder.due - mac::Uptime());
-  for (; !mac::WaitFor(changed_, lock, wait, hasEnded); wait = kRepeat) {
+  while (!mac::WaitFor(changed_, lock, kRepeat, hasEnded)) {
+    if (reminder.due.Left().count() > 0) continue;
     lock.unlock();
     if (send_(reminder.serialNumber, reminder.target)) return;
     lock.lock();

@@ -11,6 +11,7 @@
 #include <string>
 
 class AutoBackups;         // auto_backups.h: backups that are due, and reminders of them
+class BlockingMark;        // blocking_mark.h: whether a user interface keeps the service from ending
 class F2PMsgCallbackList;  // subscriptions.h: who hears which feature
 class Registrations;       // registrations.h: the user interfaces that take part, each watched
 
@@ -46,6 +47,7 @@ class ISvcCommon {
   virtual Registrations& GetRegistrations() = 0;
   virtual F2PMsgCallbackList& GetF2pMsgSubscribers() = 0;
   virtual AutoBackups& GetAutoBackups() = 0;
+  virtual BlockingMark& GetBlockingMark() = 0;
 
   virtual ~ISvcCommon() = default;
 };

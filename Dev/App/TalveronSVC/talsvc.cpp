@@ -17,10 +17,8 @@ using Host = OSAL::SystemUtilsImplMac;
 }  // namespace
 
 TalSVC::TalSVC()
-    : registrations_(subscriptions_,
-                     [this] {
-                       if (IUIManager* uiManager = UIManager()) uiManager->OnUILeft();
-                     }),
+    : registrations_(subscriptions_, [this](const std::string& port,
+                                            bool isLast) { OnInterfaceLeft(port, isLast); }),
       replies_([this] { return registrations_.Names(); }) {
   UIMgrCallbackHelper::g_TalSVC = this;
 }
@@ -69,6 +67,13 @@ bool TalSVC::StartUIManager() {
   }
   running_ = uiManager_.get();
   return true;
+}
+
+void TalSVC::OnInterfaceLeft(const std::string& port, bool isLast) {
+  IUIManager* const uiManager = UIManager();
+  if (uiManager == nullptr) return;
+  blockingMark_.Left(*uiManager, port);
+  if (isLast) uiManager->OnUILeft();
 }
 
 // The user's choice; at the first start that of the system.

@@ -12,6 +12,7 @@
 #include <string>
 
 #include "Dev/App/TalveronSVC/auto_backups.h"
+#include "Dev/App/TalveronSVC/blocking_mark.h"
 #include "Dev/App/TalveronSVC/held_messages.h"
 #include "Dev/App/TalveronSVC/registrations.h"
 #include "Dev/App/TalveronSVC/reply_queue.h"
@@ -77,6 +78,7 @@ class TalSVC : public ISvcCommon {
   Registrations& GetRegistrations() override { return registrations_; }
   F2PMsgCallbackList& GetF2pMsgSubscribers() override { return subscriptions_; }
   AutoBackups& GetAutoBackups() override { return backups_; }
+  BlockingMark& GetBlockingMark() override { return blockingMark_; }
 
  private:
   // What the port hands its requests to.
@@ -95,6 +97,7 @@ class TalSVC : public ISvcCommon {
   };
 
   bool StartUIManager();
+  void OnInterfaceLeft(const std::string& port, bool isLast);
   std::string Language();
   void Dispatch(const std::string& text, unsigned long processId);
   void OnFeatureRequest(const char* text);
@@ -112,6 +115,7 @@ class TalSVC : public ISvcCommon {
   HeldMessages arrivals_, departures_;
   AutoBackups backups_{*this, [this] { return UIManager(); }};
   F2PMsgCallbackList subscriptions_;
+  BlockingMark blockingMark_;
   Registrations registrations_;
   ReplyQueue replies_;
   VardenUpdates vardenUpdates_{

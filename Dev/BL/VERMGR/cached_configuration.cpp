@@ -5,7 +5,7 @@
 
 namespace {
 
-EncryptedFile ConfigFile() { return {"TLCG", EncryptedFile::kConfiguration}; }
+EncryptedFile ConfigFile() { return {ConfigPath("TLCG"), EncryptedFile::kConfiguration}; }
 
 }  // namespace
 

@@ -6,7 +6,7 @@
 namespace {
 
 // "serial1 revision1 serial2 revision2". Serial numbers may hold blanks themselves.
-EncryptedFile RecordFile() { return {"TSACG", EncryptedFile::kPlain}; }
+EncryptedFile RecordFile() { return {ConfigPath("TSACG"), EncryptedFile::kPlain}; }
 
 constexpr char kLookup[] = "CheckAuthenticationFromConfigFile";
 constexpr char kRecording[] = "SetAuthenticationInfo";

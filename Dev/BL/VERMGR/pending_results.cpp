@@ -122,8 +122,11 @@ void FirmwareResults::Check(const std::string& serialNumber, const std::string& 
   if (serverIsAway_) return;
   for (const Value& entry : ReadableEntries(kFunction)) {
     if (entry["SN"].asString() != serialNumber) continue;
-    if (entry["POC"].asUInt() >= powerOnCount) continue;  // the new firmware doesn't run yet
     const std::string target = entry["TARGETVER"].asString();
+    // A drive without a health record has no count. Its revision tells.
+    const bool hasStartedAnew =
+        powerOnCount == 0 ? firmwareRevision == target : entry["POC"].asUInt() < powerOnCount;
+    if (!hasStartedAnew) continue;  // the new firmware doesn't run yet
     const int detail = firmwareRevision == target ? 0 : kOtherRevision;
     if (!report({UTF8ToWide(serialNumber), UTF8ToWide(firmwareRevision), UTF8ToWide(target),
                  L"FWUP", kFirmwareUpdated, static_cast<int8_t>(detail)})) {

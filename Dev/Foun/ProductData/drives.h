@@ -9,6 +9,9 @@ namespace product {
 inline constexpr char kOemVendorWord[] = "pivra";
 inline constexpr char kOemModel[] = "Pivra USB Drive";
 
+// In the names of the earlier portable drives, which count on like this: "Portable SSD V2".
+inline constexpr const char* kEarlierPortableWords[] = {"v1", "v2", "v3"};
+
 // What a drive says of itself. SCSI vendor and product texts have at most 8 and 16 characters;
 // firmware revisions have 8.
 struct DriveIdentity {

@@ -12,6 +12,7 @@ namespace {
 
 constexpr wchar_t kModule[] = L"TalSVCLib";
 constexpr unsigned long kNoProcess = -1;
+constexpr int32_t kAnswerTooLate = -2;  // one of the platform's own answers
 constexpr char kGreeting[] = "hi";
 constexpr char kWorker[] = "WorkerThread";  // where the log says that requests are carried out
 
@@ -86,7 +87,9 @@ bool MsgXPortServer::Stop() {
 bool MsgXPortServer::SayToItself(const char* text) {
   MsgXPort request, reply;
   request.Set(text);
-  return MsgXPortClient(port_).Say(request, reply) && reply.Get() == "Ok";
+  int32_t status = 0;
+  if (MsgXPortClient(port_).Say(request, reply, &status)) return reply.Get() == "Ok";
+  return status == kAnswerTooLate;  // taken all the same
 }
 
 void MsgXPortServer::UseInternalHandler() {

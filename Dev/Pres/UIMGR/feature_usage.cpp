@@ -71,9 +71,10 @@ void FeatureUsage::Store() {
   std::string text;
   {
     std::lock_guard lock(featUsageMutex_);
-    if (!loaded_) return;
-    text = JsonText(featUsage_);
+    if (loaded_) text = JsonText(featUsage_);
   }
+  // The telemetry feature refuses to tell the stored counts while some others run: ask again.
+  if (text.empty()) return controller->GetFeatureUsage();
   controller->SetFeatureUsage(std::move(text));
 }
 
@@ -92,7 +93,8 @@ void FeatureUsage::GetFeatureUsageComplete(const std::string& stored) {
   bool counted = false;
   {
     std::lock_guard lock(featUsageMutex_);
-    counted = !loaded_ && !featUsage_.isNull();
+    if (loaded_) return;  // it was asked twice, and what is here has been counted since
+    counted = !featUsage_.isNull();
     if (counted) Merge(featUsage_, usage);
     featUsage_.swap(usage);
     loaded_ = true;

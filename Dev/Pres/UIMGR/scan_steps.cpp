@@ -85,10 +85,6 @@ void Scans::_SetBuiltInFunctions() {
     modules.LoadModule(product::FindFeature(code)->number, product::PlugInOf(code).c_str());
   modules.LoadModule(product::kTelemetryNumber, product::PlugInOf("FIT").c_str());
   TP_LOG(L"UIMGR", Info, L"Loading builtin functions done");
-
-  // A user interface may have subscribed to the telemetry feature meanwhile.
-  if (IFITC* telemetry = manager_.GetPFITCtrl())
-    telemetry->SetMessageHandler(manager_.GetMsgHandler());
   TP_LOG(L"UIMGR", Info, L"Setting FIT controller done");
 }
 

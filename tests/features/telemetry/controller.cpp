@@ -72,6 +72,21 @@ TEST_F(Controller, TellsTheUIManagerOfTwoAnswers) {
   heard.get_future().wait();
 }
 
+// A user interface that subscribes to the feature doesn't take the answers away.
+TEST_F(Controller, HearsThemBesideAUserInterface) {
+  struct {
+    std::promise<void> heard;
+    void Hear(const char*, const char*, bool) { heard.set_value(); }
+  } subscriber;
+  using Subscriber = decltype(subscriber);
+  relay.RegisterMessageFunc(kTelemetry, &subscriber, &Subscriber::Hear);
+  std::promise<void> heard;
+  EXPECT_CALL(listener, UninstallreportComplete).WillOnce([&] { heard.set_value(); });
+  modules.Push(kTelemetry, R"({"RESP_TYPE":4})", false);
+  heard.get_future().wait();
+  subscriber.heard.get_future().wait();
+}
+
 // What a command says of its drive decides whose log is sent.
 TEST(TelemetryCommand, ReadsWhatCanBeANumber) {
   const struct {

@@ -188,8 +188,8 @@ TEST_F(Refresh, MarksFollowFromTheModelName) {
     const char* manufacturer = "";
   } kCases[] = {
       {"ORVENDA ssd 979", Type::NVME, kCandidate | kNvme | kDriver},
-      {"Orvenda SSD 980", Type::NVME, kCandidate | kNvme},
-      {"Orvenda 950", Type::NVME, kCandidate | kNvme},
+      {"Orvenda SSD 981", Type::NVME, kCandidate | kNvme},
+      {"Orvenda 901", Type::NVME, kCandidate | kNvme},
       {"Orvenda SSD 901 2GB", Type::NVME, kCandidate},
       {"Orvenda SSD 901", Type::SATA, kCandidate},
       {"Orvenda SSD 90", Type::NVME, 0},

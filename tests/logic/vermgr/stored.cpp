@@ -111,6 +111,15 @@ TEST_F(Stored, FirmwareIsReportedAfterThePowerCycle) {
   EXPECT_FALSE(fs::exists(firmware_.parent_path()));
 }
 
+TEST_F(Stored, FirmwareOfADriveWithoutHealthRecordIsReportedOnceItRuns) {
+  versions_->CreateFWUpdateT3File("S1", "F2", 0);
+  LetReportsArrive(true);
+  versions_->CheckFWUpdateT3File("S1", "F1", 0);
+  EXPECT_THAT(Reports(), IsEmpty());
+  versions_->CheckFWUpdateT3File("S1", "F2", 0);
+  EXPECT_THAT(Reports(), ElementsAre("300 S1 F2"));
+}
+
 TEST_F(Stored, OddFirmwareEntriesStandInNobodysWay) {
   fs::create_directories(firmware_.parent_path());
   std::ofstream(firmware_) << R"([7,{"SN":"S1","TARGETVER":"F2"},{"SN":["S1"],"POC":1},

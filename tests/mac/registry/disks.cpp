@@ -201,6 +201,7 @@ TEST(Mounts, EveryPathLiesOnOneVolume) {
 
   Macctl("hide " + work + "/below");
   EXPECT_TRUE(mac::IsHidden(work + "/below"));
+  EXPECT_TRUE(mac::IsHidden(work + "/below/"));
   EXPECT_FALSE(mac::IsHidden(work));
 }
 

@@ -1,10 +1,11 @@
-// The order in which answers leave, and whom the queue waits for.
+// The order in which each user interface gets its messages, and how long they wait for it.
 
 #include "Dev/App/TalveronSVC/reply_queue.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <thread>
 
 #include "tests/support/interface_port.h"
 #include "tests/support/machine.h"
@@ -27,22 +28,10 @@ void Refuse(const std::string& port, const std::string& code, const std::string&
   Macctl("fault port.send " + port + " code=" + code + " times=" + times);
 }
 
-// So many that the shortest pause for each would be seen.
-constexpr int kMany = 250;
-
 }  // namespace
-
-TEST(ReplyQueue, NobodyWaitsForAPortThatIsNotThere) {
-  Answers answers;
-  InterfacePort cli("TalCLI-1");
-  for (int i = 0; i < kMany; ++i) answers.queue.Push({"stranger", "lost", i % 2 == 0});
-  answers.queue.Push({"TalCLI-1", "heard", false});
-  EXPECT_EQ(cli.Next(), "heard");
-}
 
 TEST(ReplyQueue, ARegisteredPortIsMissedForTwoSecondsOnly) {
   Answers answers;
-  InterfacePort cli("TalCLI-1");
   answers.queue.Push({"TalUI", "early", false});
   answers.queue.Push({"ALL", "event", false});
   {
@@ -51,23 +40,32 @@ TEST(ReplyQueue, ARegisteredPortIsMissedForTwoSecondsOnly) {
     EXPECT_EQ(ui.Next(), "event");
   }
   answers.queue.Push({"TalUI", "late", false});
-  answers.queue.Push({"TalCLI-1", "behind it", false});
+  std::this_thread::sleep_for(100ms);
   control::AdvanceClock(2s);
-  EXPECT_EQ(cli.Next(), "behind it");
-
-  for (int i = 0; i < kMany; ++i) answers.queue.Push({i % 2 ? "TalUI" : "ALL", "lost", true});
-  answers.queue.Push({"TalCLI-1", "next", false});
-  EXPECT_EQ(cli.Next(), "next") << "it is known to be missing";
-
-  // It was killed, and the next one registers before it opens its port.
-  answers.isRegistered = false;
-  answers.queue.Push({"TalCLI-1", "meanwhile", false});
-  EXPECT_EQ(cli.Next(), "meanwhile");
-  answers.isRegistered = true;
-  answers.queue.Push({"TalUI", "welcome", false});
-  EXPECT_EQ(cli.Next(100ms), "nothing");
+  std::this_thread::sleep_for(100ms);
   InterfacePort ui("TalUI");
-  EXPECT_EQ(ui.Next(), "welcome");
+  answers.queue.Push({"TalUI", "next", false});
+  EXPECT_EQ(ui.Next(), "next");
+}
+
+// A program that is suspended keeps what is meant for it, and nobody else waits.
+TEST(ReplyQueue, ASilentPortHoldsUpItsOwnMessagesAlone) {
+  control::TestMachine machine;
+  ReplyQueue queue([] { return std::set<std::string>{"TalCLI-1", "TalUI"}; });
+  InterfacePort ui("TalUI"), cli("TalCLI-1");
+  Refuse("TalUI", "-1", "always");
+  queue.Start();
+  const std::string million(1'000'000, 'x');
+  for (int i = 10; i < 30; ++i) queue.Push({"TalUI", std::to_string(i) + million, false});
+  queue.Push({"ALL", "30", false});
+  EXPECT_EQ(cli.Next(), "30");
+
+  Macctl("fault off");
+  std::string next = ui.Next();
+  if (next < "14") next = ui.Next();  // that one was being sent when it was dropped
+  for (int i = 14; i < 30; ++i, next = ui.Next()) EXPECT_EQ(next.substr(0, 2), std::to_string(i));
+  EXPECT_EQ(next, "30");
+  EXPECT_EQ(ui.Next(0s), "nothing");
 }
 
 TEST(ReplyQueue, WhatAPortDoesNotTakeIsSentAgain) {

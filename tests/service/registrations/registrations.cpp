@@ -11,6 +11,7 @@
 
 #include "Dev/App/TalveronSVC/subscriptions.h"
 #include "Dev/CPL/manager.h"
+#include "tests/support/interface_port.h"
 #include "tests/support/machine.h"
 
 using namespace std::chrono_literals;
@@ -40,7 +41,8 @@ struct Service {
   Owned<ICPLManager> platform{CreateNew_CPL_Manager()};
   F2PMsgCallbackList subscriptions;
   std::atomic<int> allLeft = 0;
-  Registrations registrations{subscriptions, [this] { ++allLeft; }};
+  Registrations registrations{subscriptions,
+                              [this](const std::string&, bool isLast) { allLeft += isLast; }};
 
   explicit Service(bool withPlatform = true) {
     if (withPlatform) registrations.SetPlatform(platform.get());
@@ -130,6 +132,21 @@ TEST(Registrations, OfTwoInstancesEachHasItsWatchdog) {
   EXPECT_THAT(registrations.Names(), ElementsAre("TalUI"));
   End(second);
   EXPECT_TRUE(Soon([&] { return registrations.Names().empty(); }));
+}
+
+// A child of the same name stood first among the processes, or an instance that was just ending.
+TEST(Registrations, AnInterfaceIsThereAsLongAsItsPort) {
+  Service service;
+  const pid_t child = Program("OrvendaTalveron"), desktop = Program("OrvendaTalveron");
+  auto port = std::make_unique<InterfacePort>("TalUI");
+  ASSERT_TRUE(service.registrations.Register("TalUI", kNoProcess));
+  End(child);
+  std::this_thread::sleep_for(100ms);
+  EXPECT_THAT(service.registrations.Names(), ElementsAre("TalUI"));
+  EXPECT_EQ(service.allLeft, 0);
+  port.reset();
+  End(desktop);
+  EXPECT_TRUE(Soon([&] { return service.allLeft == 1; }));
 }
 
 TEST(Registrations, NobodyHoldsUpTheEnd) {

@@ -131,3 +131,10 @@ test('a process ends by itself when nothing is left to do', async () => {
   ];
   assert.deepEqual(await Promise.all(ways.map(way => run(way))), [0, 0, 0]);
 });
+
+test('what a callback throws is uncaught', async () => {
+  assert.equal(await run(`
+    process.on('uncaughtException', thrown => process.exit(thrown.message === 'mine' ? 3 : 4));
+    start();
+    bridge.refresh(() => { throw new Error('mine'); });`), 3);
+});

@@ -67,7 +67,7 @@ class RecordingServer : public PlayedServer {
 struct Server : testing::Test {
   Server() {
     at.manager->state.verMgr = std::shared_ptr<IVM>(&server, [](IVM*) {});
-    at.modules.host.controller.driverInfo = {"144d", "", "02", "IONVMe", ""};
+    at.modules.host.controller.driverInfo = {"f2a1", "", "02", "com.example.nvme", ""};
     at.modules.host.controller.systemType = 1;
   }
 
@@ -110,8 +110,8 @@ TEST_F(Server, LearnsOfTheComputerAndEachDrive) {
   at.manager->featList.GetFeatureListViaT2();
   EXPECT_THAT(
       server.reported,
-      ElementsAre("M/A/IONVMe/1/144d/0/02/0//", "M/F/IONVMe/UFDREV00/144d/2/02/0//",
-                  "M/C/IONVMe/NOTVALID/144d/3/02/0//", "M/P/IONVMe/1/144d/4/02/5/BB1/0000012a"));
+      ElementsAre("M/A/com.example.nvme/1/f2a1/0/02/0//", "M/F/com.example.nvme/UFDREV00/f2a1/2/02/0//",
+                  "M/C/com.example.nvme/NOTVALID/f2a1/3/02/0//", "M/P/com.example.nvme/1/f2a1/4/02/5/BB1/0000012a"));
   // Results of firmware updates are kept under what the drive itself says.
   EXPECT_THAT(server.pending, ElementsAre("A/1/0", "F/1100/7", "C/N/A/0", "P/1/0"));
   EXPECT_EQ(server.system, "macOS Sonoma/14.5.0/64-Bit/GenuineIntel/6.000 GB/KOR/8.3.0/1");

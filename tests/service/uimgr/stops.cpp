@@ -16,6 +16,7 @@
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Contains;
 
 namespace {
 
@@ -142,9 +143,11 @@ TEST(FeatureUsage, CountsGoOnFromThoseOfEarlierDays) {
   for (const int usage : {1502, 1502, 1600, 3201, 3250, 0, 1109, 1000, -50, 3300})
     at.manager->SetFeatureUsage(usage);
   EXPECT_THAT(stored(), IsEmpty()) << "it would replace the stored counts";
+  EXPECT_THAT(at.modules.Calls("telemetry"), Contains("GetFeatureUsage")) << "the feature may refuse";
 
   at.manager->GetUIMListener()->GetFeatureUsageComplete(
       R"({"ver":1,"APP_LAUNCH":3,"DIS":{"StartFullScan":5},"PO":7})");
+  at.manager->GetUIMListener()->GetFeatureUsageComplete("{}");  // to the second question
   at.manager->SetFeatureUsage(1405);
   ASSERT_EQ(stored().size(), 2u);
   EXPECT_EQ(ParseJson(stored().back()), ParseJson(R"({"ver":1,"APP_LAUNCH":49,"PO":7,

@@ -229,8 +229,10 @@ TEST_F(Roads, InstallerOfTheApplicationIsOpened) {
   Start();
   manager_->UpdateTalveron();
   EXPECT_EQ(heard_.Result(), "1");
-  EXPECT_THAT(heard_.Stages(),
-              ElementsAre("2_Confirming_Download 99", "3_Executing_Installer 100"));
+  std::vector<std::string> stages = heard_.Stages();
+  // A download that takes its time also tells how far it is.
+  while (!stages.empty() && stages.front()[0] == '1') stages.erase(stages.begin());
+  EXPECT_THAT(stages, ElementsAre("2_Confirming_Download 99", "3_Executing_Installer 100"));
   EXPECT_EQ(control::Records("open").size(), 1u);
   EXPECT_THAT(Reports(), ElementsAre(400));
 

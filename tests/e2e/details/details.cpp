@@ -1,0 +1,224 @@
+// Drive details through the service's port.
+
+#include <fstream>
+#include <map>
+
+#include "Dev/Foun/ProductData/drives.h"
+#include "Dev/Foun/encoding.h"
+#include "Dev/Foun/filesystem.h"
+#include "Dev/Foun/json_utility.h"
+#include "mac/disks.h"
+#include "tests/support/log_records.h"
+#include "tests/support/product.h"
+
+namespace fs = ghc::filesystem;
+
+namespace {
+
+std::string TextOf(const Json::Value& bytes) {
+  std::vector<uint8_t> text;
+  JsonUtility::MakeByteVectorFromJson(text, bytes);
+  return {text.begin(), text.end()};
+}
+
+mac::StatFs Mounted(const std::string& device) {
+  for (const mac::StatFs& volume : mac::getmntinfo()) {
+    if (volume.f_mntfromname == "/dev/" + device) return volume;
+  }
+  ADD_FAILURE() << device << " isn't mounted";
+  return {};
+}
+
+void MakeFile(const fs::path& path, size_t bytes) {
+  fs::create_directories(path.parent_path());
+  std::ofstream(path) << std::string(bytes, 'x');
+}
+
+class Details : public testing::Test {
+ protected:
+  explicit Details(const std::vector<std::string>& drives = {"system", "usb-nvme", "sd-card",
+                                                             "flash"})
+      : product_(Product::kBesideTheApplication, drives, "DD") {
+    for (int i = 0; i < static_cast<int>(drives.size()); ++i) {
+      Json::Value command;
+      command["DD_DISK_INDEX"] = i;
+      const Json::Value details = Ask(1, command, 1)["BASIC_DISKINFO"];
+      byDisk_["disk" + details["PHYSICAL_NO"].asString()] = {i, details};
+    }
+  }
+
+  Json::Value Ask(int type, Json::Value command, int answer) {
+    command["DD_CMD_TYPE"] = type;
+    product_.Order(command);
+    return product_.Says(answer);
+  }
+  Json::Value List(const std::string& volume) {
+    Json::Value command;
+    command["DD_DRIVE_LETTER"] = volume;
+    return Ask(2, command, 2);
+  }
+  // All that has been listed.
+  Json::Value Purge(const std::string& drive, const Json::Value& listed) {
+    Json::Value command;
+    command["DD_DISK_INDEX"] = byDisk_[DiskOf(drive)].index;
+    for (const Json::Value& handler : listed["CLEAN_HANDLE_INFO_LIST"]) {
+      Json::Value choice;
+      choice["DEF_NAME"] = handler["DEF_NAME"];
+      choice["IS_STATE_FLAG"] = true;
+      command["CLEAN_SEL_INFO_LIST"].append(choice);
+    }
+    return Ask(3, command, 3);
+  }
+
+  struct Known {
+    int index;
+    Json::Value details;
+  };
+  Product product_;
+  std::map<std::string, Known> byDisk_;
+};
+
+class AllDrives : public Details {
+ protected:
+  AllDrives()
+      : Details({"system", "sata", "usb-sata", "usb-nvme", "thunderbolt", "sd-card", "flash",
+                 "sd-express"}) {}
+};
+
+TEST_F(AllDrives, AreAsTheMacShowsThem) {
+  const struct {
+    const char* drive;
+    int interface;
+    bool isUsb;
+    uint64_t sectors;
+    std::vector<std::string> volumes;
+  } kDrives[] = {
+      {"system", 2, false, 500118192, {"disk1"}},
+      {"sata", 1, false, 4194304, {"disk2s1", "disk2s3"}},
+      {"usb-sata", 3, true, 16777216, {"disk3s1"}},
+      {"usb-nvme", 4, true, 16777216, {"disk5"}},
+      {"thunderbolt", 2, false, 16777216, {"disk6s2"}},
+      {"sd-card", 5, true, 125042688, {"disk7s1", "disk7s2", "disk7s5", "disk7s6"}},
+      {"flash", 6, true, 62533296, {"disk8s1"}},
+      {"sd-express", 8, true, 250069680, {"disk9s1"}},
+  };
+  for (const auto& expected : kDrives) {
+    SCOPED_TRACE(expected.drive);
+    const Json::Value details = byDisk_[DiskOf(expected.drive)].details;
+    const std::string model = product::IdentityOf(expected.drive).model;
+    EXPECT_NE(model.find(details["MODEL"].asString()), std::string::npos) << details["MODEL"];
+    EXPECT_EQ(details["INTERFACE_TYPE"], expected.interface);
+    EXPECT_EQ(details["IS_USB"], expected.isUsb);
+    EXPECT_NEAR(details["CAPACITY"].asDouble(), expected.sectors * 512.0, 512);
+    std::vector<std::string> volumes;
+    for (const Json::Value& volume : details["PARTITION_VOLUME_MAP"]) {
+      volumes.push_back(TextOf(volume["VOLUME_LETTER"]));
+      if (volumes.back().find('s', 4) == std::string::npos) continue;  // a container
+      const mac::StatFs mounted = Mounted(volumes.back());
+      EXPECT_EQ(TextOf(volume["FILE_SYSTEM"]), mounted.f_fstypename);
+      EXPECT_EQ(volume["TOTAL_SPACE"].asUInt64(), mounted.size);
+      EXPECT_EQ(volume["FREE_SPACE"].asUInt64(), mounted.free);
+    }
+    EXPECT_EQ(volumes, expected.volumes);
+  }
+}
+
+TEST_F(Details, ARenameTakesThePasswordAsTheApplicationScramblesIt) {
+  const std::string password = "a password in the clear";
+  control::Run({"drive", "usb-nvme", "mode=3", "name=", "password=" + password});
+  Json::Value command;
+  command["DD_DISK_INDEX"] = byDisk_[DiskOf("usb-nvme")].index;
+  command["name"] = "Ada";
+  command["usePassword"] = true;
+  std::string scrambled;
+  tp_encoder::Base64Encode(scrambled, tp_cipher::Encryption({password.begin(), password.end()}));
+  command["d"] = scrambled;
+  EXPECT_EQ(Ask(8, command, 10)["ERR_TYPE"], 0);
+  Macctl("drive usb-nvme mode=3 password=another");
+  EXPECT_EQ(Ask(8, command, 10)["ERR_TYPE"], 1);
+
+  for (const Json::Value& noDrive : {Json::Value(), Json::Value(258), Json::Value(-1)}) {
+    command["DD_DISK_INDEX"] = noDrive;
+    EXPECT_EQ(Ask(8, command, 9)["ERR_TYPE"], Json::Value()) << noDrive;
+  }
+  for (const std::string& record : LogRecords()) {
+    EXPECT_EQ(record.find(password), std::string::npos) << record;
+  }
+}
+
+TEST_F(Details, CleanUpFreesWhatItHasListed) {
+  const std::string trash = "/.Trashes/501/";
+  for (const mac::StatFs& volume : mac::getmntinfo()) {
+    if (volume.f_mntonname.rfind("/Volumes/", 0) == 0) {
+      MakeFile(volume.f_mntonname + trash + "file", 1000);
+    }
+  }
+  const std::map<std::string, int> kFiles = {{"system", 1}, {"usb-nvme", 3}, {"sd-card", 4}};
+  for (const auto& [drive, files] : kFiles) {
+    SCOPED_TRACE(drive);
+    int found = 0;
+    for (const Json::Value& volume : byDisk_[DiskOf(drive)].details["PARTITION_VOLUME_MAP"]) {
+      const Json::Value listed = List(TextOf(volume["VOLUME_LETTER"]));
+      Json::UInt64 bytes = 0;
+      for (const Json::Value& handler : listed["CLEAN_HANDLE_INFO_LIST"]) {
+        bytes += handler["BYTES_USED"].asUInt64();
+      }
+      const Json::Value purged = Purge(drive, listed);
+      EXPECT_EQ(purged["ERR_TYPE"], 0);
+      EXPECT_EQ(purged["TOTAL_GAINED_FREE_SPACE"].asUInt64(), bytes);
+      found += static_cast<int>(bytes / 1000);
+    }
+    EXPECT_EQ(found, files);
+  }
+}
+
+TEST_F(Details, CleanUpStrikesNoOtherVolume) {
+  const std::string stick = DiskOf("flash") + "s1";
+  const auto fileOnStick = [&] { return Mounted(stick).f_mntonname + "/.Trashes/501/file"; };
+  const std::pair<const char*, std::function<void()>> kEvents[] = {
+      {"another user lists another volume", [&] { List("disk1"); }},
+      {"another stick gets the device name",
+       [] {
+         Macctl("detach flash");
+         Macctl("attach flash2 like=flash");
+       }},
+  };
+  for (const auto& [event, happens] : kEvents) {
+    SCOPED_TRACE(event);
+    MakeFile(fileOnStick(), 1000);
+    const Json::Value listed = List(stick);
+    happens();
+    MakeFile(fileOnStick(), 1000);
+    const Json::Value purged = Purge("usb-nvme", listed);
+    EXPECT_EQ(purged["ERR_TYPE"], 2);
+    EXPECT_EQ(purged["TOTAL_GAINED_FREE_SPACE"], 0);
+    EXPECT_TRUE(fs::exists(fileOnStick()));
+  }
+}
+
+TEST_F(Details, TotalsComeWithTheNextDetails) {
+  const Known& stick = byDisk_[DiskOf("flash")];
+  const std::string device = DiskOf("flash") + "s1";
+  MakeFile(Mounted(device).f_mntonname + "/picture.png", 700);
+  Json::Value command;
+  command["DD_DRIVE_LETTER"] = device;
+  EXPECT_EQ(Ask(5, command, 5)["DD_DRIVE_LETTER"], device);
+  const Json::Value result = product_.Says(6);
+  EXPECT_EQ(result["ERR_TYPE"], 0);
+  const Json::Value& totals = result["CLASSIFY_RESULT"]["CLASSIFY_INFO_LIST"];
+  EXPECT_EQ(totals[0]["TOTAL_FILES_SIZE"], 700);
+
+  command["DD_DISK_INDEX"] = stick.index;
+  const auto shown = [&] {
+    return Ask(1, command, 1)["BASIC_DISKINFO"]["PARTITION_VOLUME_MAP"][0]["CLASSIFY_INFO_LIST"];
+  };
+  EXPECT_EQ(shown(), totals);
+  Ask(6, command, 7);
+  EXPECT_EQ(shown(), Json::Value());
+
+  Macctl("detach flash");
+  Ask(5, command, 5);
+  EXPECT_EQ(product_.Says(6)["ERR_TYPE"], 1);
+}
+
+}  // namespace

@@ -1,0 +1,122 @@
+// Caches and trash: what is listed is what a purge deletes, and nothing else ever is.
+
+#include "mac/control/control.h"
+#include "tests/outside/drivelogic/volume_files.h"
+#include "tests/support/macctl.h"
+
+namespace {
+
+using Handlers = std::vector<CLEAN_HANDLE_INFO>;
+using Bytes = std::map<std::string, uint64_t>;
+
+class CleanUp : public testing::Test {
+ protected:
+  Handlers List(const std::string& volume) {
+    Handlers handlers;
+    EXPECT_EQ(logic_->InitCleanHandlers(volume), DRIVELOGIC_DONE) << volume;
+    EXPECT_EQ(logic_->ScanCleanHandlers(handlers), DRIVELOGIC_DONE) << volume;
+    return handlers;
+  }
+  // By volume, for all handlers together.
+  static Bytes Listed(const Handlers& handlers) {
+    Bytes sum;
+    for (const CLEAN_HANDLE_INFO& handler : handlers) {
+      uint64_t bytes = 0;
+      for (const VolumeBytes& one : handler.volumes) {
+        sum[one.volume] += one.bytes;
+        bytes += one.bytes;
+      }
+      EXPECT_EQ(handler.bytesUsed, bytes) << handler.defaultName;
+    }
+    return sum;
+  }
+  uint32_t Purge(const Handlers& handlers, Bytes* freed = nullptr) {
+    std::vector<CLEAN_SELECTION> selection;
+    for (const CLEAN_HANDLE_INFO& one : handlers) selection.push_back({one.defaultName, true});
+    std::vector<VolumeBytes> purged;
+    const uint32_t result = logic_->PurgeCleanHandlers(selection, purged);
+    for (const VolumeBytes& one : purged) {
+      if (freed != nullptr) (*freed)[one.volume] += one.bytes;
+    }
+    return result;
+  }
+
+  const mac::control::TestMachine machine_{{"system", "sd-card", "flash"}};
+  const Loaded<IDRIVELOGIC> logic_ = LoadDriveLogic();
+};
+
+TEST_F(CleanUp, FreesWhatWasListedOnEachVolume) {
+  MakeFile(Home() / "Library/Caches/app/deep/a", 1000);
+  MakeFile(Home() / ".Trash/b", 20);
+  MakeFile(Home() / "Documents/kept", 5);
+  MakeFile(MountPoint("disk1s6") / ".Trashes/501/c", 300);
+  MakeFile(MountPoint("disk1s6") / ".Trashes/502/kept", 7);
+  MakeFile(MountPoint("disk2s2") / ".Trashes/501/folder/d", 4000);
+  MakeFile(MountPoint("disk2s5") / ".Trashes/501/kept", 1);
+  // Links lead to files that must stay.
+  fs::create_symlink(Home() / "Documents", Home() / ".Trash/link");
+  fs::create_symlink(Home() / "Documents", MountPoint("disk2s2") / "Library");
+  fs::create_directories(Home() / "Documents/Caches");
+  MakeFile(Home() / "Documents/Caches/kept", 6);
+
+  const uint64_t link = (Home() / "Documents").string().size();
+  for (const auto& [volume, expected] : std::map<std::string, Bytes>{
+           {"disk1", {{"disk1s1", 1020 + link}, {"disk1s6", 300}}},
+           {"disk2s2", {{"disk2s2", 4000}}},
+       }) {
+    Bytes freed;
+    const Handlers handlers = List(volume);
+    EXPECT_EQ(handlers.size(), 2u);
+    EXPECT_EQ(Listed(handlers), expected);
+    EXPECT_EQ(Purge(handlers, &freed), DRIVELOGIC_DONE);
+    EXPECT_EQ(freed, expected);
+    for (const auto& [name, bytes] : Listed(List(volume))) EXPECT_EQ(bytes, 0u) << name;
+  }
+  for (const fs::path& kept :
+       {Home() / "Documents/kept", Home() / "Documents/Caches/kept", Home() / ".Trash",
+        MountPoint("disk1s6") / ".Trashes/502/kept", MountPoint("disk2s5") / ".Trashes/501/kept"}) {
+    EXPECT_TRUE(fs::exists(kept)) << kept;
+  }
+}
+
+TEST_F(CleanUp, StrikesNoOtherVolume) {
+  const auto trashOf = [](const std::string& device) {
+    return MountPoint(device) / ".Trashes/501/file";
+  };
+  MakeFile(trashOf("disk3s1"), 10);
+  MakeFile(trashOf("disk2s1"), 10);
+  const Handlers stick = List("disk3s1");
+
+  List("disk2s1");  // by another user
+  EXPECT_EQ(Purge(stick), DRIVELOGIC_NO_HANDLERS);
+
+  List("disk3s1");
+  Macctl("detach flash");
+  EXPECT_EQ(Purge(stick), DRIVELOGIC_NO_HANDLERS);
+  Macctl("attach flash2 like=flash");  // gets the disk number
+  MakeFile(trashOf("disk3s1"), 10);
+  EXPECT_EQ(Purge(stick), DRIVELOGIC_NO_HANDLERS);
+  Handlers none;
+  EXPECT_EQ(logic_->ScanCleanHandlers(none), DRIVELOGIC_UNKNOWN_VOLUME);
+
+  EXPECT_TRUE(fs::exists(trashOf("disk2s1")));
+  EXPECT_TRUE(fs::exists(trashOf("disk3s1")));
+  EXPECT_EQ(Purge(List("disk3s1")), DRIVELOGIC_DONE);
+  EXPECT_FALSE(fs::exists(trashOf("disk3s1")));
+  logic_->DeactivateCleanHandlers();
+  EXPECT_EQ(Purge(stick), DRIVELOGIC_NO_HANDLERS);
+  EXPECT_EQ(logic_->InitCleanHandlers("disk9"), DRIVELOGIC_UNKNOWN_VOLUME);
+}
+
+TEST_F(CleanUp, SaysWhatItCouldNotDelete) {
+  const fs::path file = MountPoint("disk3s1") / ".Trashes/501/file";
+  MakeFile(file, 10);
+  const Handlers stick = List("disk3s1");
+  Macctl("volume disk3s1 readonly=1");
+  Bytes freed;
+  EXPECT_EQ(Purge(stick, &freed), DRIVELOGIC_CANNOT_DELETE);
+  EXPECT_EQ(freed, Bytes());
+  EXPECT_TRUE(fs::exists(file));
+}
+
+}  // namespace
