@@ -131,6 +131,7 @@ class PortableUpdate {
       TP_LOG_AS(step.function, L"UIMGR", Failure, L"Failed to load library");
       return FWU_NO_LIBRARY;
     }
+    const DriveWrite writing(run_.common);
     return AtBoundary(L"UIMGR", step.function, FWU_FILE_FAILED, [&] {
       const int result = (updater.get()->*step.write)(static_cast<unsigned char>(drive_.index),
                                                       folder, package, key);
@@ -147,6 +148,7 @@ class PortableUpdate {
       TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed to load library");
       return FWU_NO_LIBRARY;
     }
+    const DriveWrite writing(run_.common);
     const int result = AtBoundary(L"UIMGR", kFunction, 0, [&] {
       return updater->Relink(static_cast<unsigned char>(drive_.index));
     });
@@ -209,6 +211,7 @@ void RIRAUpdate::UpdateRIRAThread(unsigned disk) {
     run.SendFITDataImmediately();
   }
   std::list<unsigned> results = {result};
+  common_->OnUpdateResult();
   if (const auto report = common_->GetNotifyFirmwareUpdateCbFunc()) report(results);
 }
 
