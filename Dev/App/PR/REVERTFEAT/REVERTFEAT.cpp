@@ -10,13 +10,12 @@ extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
 }
 
 REVERTFEAT::REVERTFEAT()
-    : Feature(kModule,
-              {{PRPresMsg::kCheckSupport, &REVERTFEAT::_CheckPRSupport},
-               {PRPresMsg::kRevert, &REVERTFEAT::_PerformPSIDRevert},
-               {PRPresMsg::kImage, &REVERTFEAT::TakeImage},
-               {PRPresMsg::kRecover, &REVERTFEAT::PerformSAreaRecovery},
-               {PRPresMsg::kRevertAndRecover,
-                &REVERTFEAT::PerformRevertAndUpdateSAreaForRecovery}}),
+    : Feature(kModule, {{PRPresMsg::kCheckSupport, &REVERTFEAT::_CheckPRSupport},
+                        {PRPresMsg::kRevert, &REVERTFEAT::_PerformPSIDRevert},
+                        {PRPresMsg::kImage, &REVERTFEAT::TakeImage},
+                        {PRPresMsg::kRecover, &REVERTFEAT::PerformSAreaRecovery},
+                        {PRPresMsg::kRevertAndRecover,
+                         &REVERTFEAT::PerformRevertAndUpdateSAreaForRecovery}}),
       logic_(LoadAsFeature<CreateRevertLogicFunction>(kModule, __func__, "REVERTLOGIC",
                                                       "GetNewREVERTLOGIC")) {}
 
@@ -32,8 +31,8 @@ int REVERTFEAT::Process(PRPresMsg& command) {
   command.psid = tp_strutils::UpperCase(std::move(command.psid));
   if (command.psid.size() > kPsidLength) command.psid.resize(kPsidLength);
 
-  const bool begins = command.cmdType != PRPresMsg::kCheckSupport &&
-                      command.cmdType != PRPresMsg::kImage;
+  const bool begins =
+      command.cmdType != PRPresMsg::kCheckSupport && command.cmdType != PRPresMsg::kImage;
   if (!begins || !awaited_) return Feature::Process(command);
   TP_LOG(kModule, Failure, "Another drive waits for its secure area");
   return Refuse(&command);

@@ -10,9 +10,9 @@ bool Exists(const std::string& image) {
   std::error_code error;
   const bool exists = ghc::filesystem::exists(image, error);
   if (error) {
-    TP_LOG_AS("PerformRevertAndUpdateSAreaForRecovery", kModule, Failure,
-              "Exception checking existance of file : " << image
-                                                        << ", error : " << error.message());
+    TP_LOG_AS(
+        "PerformRevertAndUpdateSAreaForRecovery", kModule, Failure,
+        "Exception checking existance of file : " << image << ", error : " << error.message());
   }
   return exists;
 }

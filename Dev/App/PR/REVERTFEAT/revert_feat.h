@@ -41,7 +41,7 @@ class REVERTFEAT : public Feature<REVERTFEAT, PRPresMsg> {
   PRFeatMsg RevertInternal();
   bool DoPSIDRevertForRIRA(const PRPresMsg& command);
   static bool IsAccepted(IPSSD& manager, const PRPresMsg& command);  // the PSID, by the drive
-  Owned<IDIComm> Record(uint8_t disk) const;  // null: logged
+  Owned<IDIComm> Record(uint8_t disk) const;                         // null: logged
   Loaded<IPSSD> LoadRIRAManager() const;
   void UpdateOprStageProgress(const char* stage);
 
@@ -84,8 +84,8 @@ class REVERTFEAT : public Feature<REVERTFEAT, PRPresMsg> {
   PRFeatMsg FormatReverted(const WholeDrive& drive, uint8_t disk);
   bool CanBeOpened(const WholeDrive& drive) const;
 
-  Loaded<IREVERTLOGIC> logic_;         // empty when it could not be loaded
-  std::optional<Request> awaited_;     // whose answer hasn't come yet
+  Loaded<IREVERTLOGIC> logic_;           // empty when it could not be loaded
+  std::optional<Request> awaited_;       // whose answer hasn't come yet
   std::map<uint8_t, SAreaInfo> images_;  // by disk
 };
 

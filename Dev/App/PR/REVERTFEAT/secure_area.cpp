@@ -89,8 +89,11 @@ PRFeatMsg REVERTFEAT::Run(const Flow& flow, const PRPresMsg& image) {
   const std::string result = std::to_string(image.result);
   const std::string disk = "[DISK " + std::to_string(image.diskIndex) + "]";
   const auto drive = WholeDrive::At(*host_, image.diskIndex);
-  if (drive) {
-    TP_LOG_AS(flow.function, kModule, Info, flow.title << " start requested " << disk);
+  if (const Owned<IDIComm> known = Record(image.diskIndex); known && drive) {
+    TP_LOG_AS(flow.function, kModule, Info,
+              flow.title << " start requested " << disk << " " << known->GetModelName() << ", "
+                         << known->GetSerialNo() << ", " << known->GetFWRevision()
+                         << ", PHYSICALDRIVE " << known->GetPhysicalDriveNumber());
     if (flow.isForRecovery && !CanBeOpened(*drive))
       return failed(Answer::kNotOpened, "Failed to open Disk handle ");
   }
@@ -174,9 +177,10 @@ PRFeatMsg REVERTFEAT::RevertAndUpdateSAreaForRecovery(const WholeDrive&, IPSSD& 
   const Answer failed = {Answer::kNotRevertedForRecovery, Answer::kNotRevertedHere};
   const int reverted = manager.Revert(image.diskIndex, image.psid, true);
   if (reverted != IPSSD::eResult_Done) {
-    const char* const text = reverted == IPSSD::eResult_RevertFailed    ? "Failed to revert, ret: "
-                             : reverted == IPSSD::eResult_InitTcgFailed ? "Failed to initialize TCG, ret: "
-                                                                        : "Failed to revert and initialize TCG, ret: ";
+    const char* const text = reverted == IPSSD::eResult_RevertFailed ? "Failed to revert, ret: "
+                             : reverted == IPSSD::eResult_InitTcgFailed
+                                 ? "Failed to initialize TCG, ret: "
+                                 : "Failed to revert and initialize TCG, ret: ";
     TP_LOG(kModule, Failure, text << reverted);
     return failed;
   }

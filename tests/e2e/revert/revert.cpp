@@ -1,0 +1,225 @@
+// A user has forgotten the password of his portable drive, and has it reset with the number that is
+// printed on it.
+
+#include <gmock/gmock.h>
+
+#include "Dev/Foun/ProductData/drives.h"
+#include "Dev/Foun/encoding.h"
+#include "mac/machine/machine.h"
+#include "outside/talpack/packages.h"
+#include "tests/support/disk_layouts.h"
+#include "tests/support/product.h"
+
+namespace {
+
+// RESP_TYPE and ERROR_TYPE of an answer.
+using Result = std::pair<int, int>;
+const Result kReverted{2, 0}, kNotReverted{0, 0}, kPsidRefused{0, 8}, kCancelled{0, 6},
+    kInvalidPsid{0, 3}, kRevertFailed{0, 2}, kRecovered{5, 0}, kRevertedAndRecovered{6, 0},
+    kRefused{7, 0};
+
+enum Command { kCheckSupport = 1, kRevert, kImage, kRecover, kRevertAndRecover };
+enum Support { kUnsupported, kSupported, kSystemDisk, kNeedsRecovery };
+
+constexpr char kDrive[] = "usb-nvme";
+constexpr int kIndex = 1;  // behind the system's
+constexpr char kFormatted[] = "exfat NewVolume/128K 8190";
+
+std::string Psid() { return Macctl("drive usb-nvme")["options"]["psid"].asString(); }
+int Mode() { return static_cast<int>(Macctl("drive usb-nvme")["mode"].asInt()); }
+void AwaitDrive() {
+  ASSERT_TRUE(mac::machine::Await([] { return !DiskOf(kDrive).empty(); }, 1h));
+}
+
+class Forgotten : public testing::Test {
+ protected:
+  Forgotten() {
+    Offer("3145728");
+    Lock();
+  }
+
+  // The image of the drive's secure area, of this size.
+  void Offer(const std::string& size) {
+    MakePackage(
+        product.MakersServers().catalogue, "SAREA",
+        {{"model", product::IdentityOf(kDrive).model}, {"version", "00010203"}, {"size", size}});
+  }
+  void Lock() {
+    Macctl("drive usb-nvme mode=3 password=forgotten area=7");
+    Macctl("cycle usb-nvme");
+    AwaitDrive();
+    product.Rescan();
+  }
+
+  void Order(Command command, const Json::Value& drive = kIndex, const std::string& psid = Psid()) {
+    Json::Value order;
+    order["PR_CMD_TYPE"] = command;
+    if (!drive.isNull()) order["PR_DISK_INDEX"] = drive;
+    order["PR_PSID"] = psid;
+    order["PR_DISK_REFORMAT"] = true;
+    product.Order(order);
+  }
+  Json::Value Answer() {
+    Json::Value said;
+    do said = product.Says();
+    while (said.isObject() && !said.isMember("PR_SUPPORT"));  // of the feature for portable drives
+    return said;
+  }
+  Result Hears() {
+    const Json::Value answer = Answer();
+    return {answer["RESP_TYPE"].asInt(), answer["ERROR_TYPE"].asInt()};
+  }
+  template <class... Words>
+  Result Do(Words... words) {
+    Order(words...);
+    return Hears();
+  }
+  int Support(int drive = kIndex) {
+    Order(kCheckSupport, drive);
+    return Answer()["PR_SUPPORT"].asInt();
+  }
+  void AwaitStage(const std::string& stage) {
+    while (!HasFailure() && product.Hears("OprStageProgress")["param"]["oprStage"] !=
+                                "PSIDRevertOpr_Stage_" + stage) {
+    }
+  }
+
+  // As its owner does with a new drive.
+  bool TakesPassword() {
+    Json::Value order, params;
+    std::string password;
+    tp_encoder::Base64Encode(password, tp_cipher::Encryption({'n', 'e', 'w'}));
+    order["CMD_TYPE"] = 17;
+    order["useIndex"] = true;
+    order["diskIndex"] = kIndex;
+    order["name"] = "Ada";
+    order["d"] = password;
+    params["GUID"] = product::FeatureId("RIRA");
+    params["msg"] = JsonText(order);
+    product.Send("featCMD", params);
+    return mac::machine::Await([] { return Mode() == 3; }, 1min);
+  }
+
+  Product product{Product::kBesideTheApplication, {kDrive}, "PR"};
+};
+
+}  // namespace
+
+// Another drive gets its number while it is away.
+TEST_F(Forgotten, DriveIsUsableAgainAndNoOtherIsTouched) {
+  Macctl("attach usb-sata");
+  Macctl("detach usb-sata");
+  Macctl("fault relink.number usb-nvme other=usb-sata");
+  const std::string number = DiskOf(kDrive);
+  EXPECT_EQ(Support(), kSupported);
+  Order(kRevert, kIndex, tp_strutils::LowerCase(Psid()));
+  ASSERT_TRUE(mac::machine::Await([&] { return DiskOf("usb-sata") == number; }, 1h));
+  const auto others = AllBut(kDrive);
+  EXPECT_EQ(Hears(), kReverted);
+  EXPECT_EQ(LayoutOf(kDrive), kFormatted);
+  EXPECT_EQ(AllBut(kDrive), others);
+  EXPECT_TRUE(TakesPassword());
+}
+
+TEST_F(Forgotten, DriveKeepsEverythingUnlessItsOwnerWantsTheReset) {
+  const std::string layout = LayoutOf(kDrive);
+  const auto others = AllBut(kDrive);
+  const std::string wrong(32, 'A');
+  const struct {
+    Json::Value drive;
+    std::string psid;
+    Result result;
+  } cases[] = {
+      {kIndex, wrong, kPsidRefused},
+      {kIndex, "", kPsidRefused},
+      {kIndex, "A-B", kInvalidPsid},
+      {0, wrong, kRevertFailed},
+      {Json::nullValue, Psid(), kRefused},
+      {256 + kIndex, Psid(), kRefused},
+      {99, Psid(), kRefused},
+  };
+  for (const auto& [drive, psid, result] : cases)
+    EXPECT_EQ(Do(kRevert, drive, psid), result) << drive << psid;
+  EXPECT_EQ(Support(0), kSystemDisk);
+
+  // An answer that nobody has asked for.
+  EXPECT_EQ(Do(kImage), kRefused);
+
+  Offer("100663296");  // takes a while
+  product.Rescan();
+  for (const char* stage : {"2_RIRA_Download_SArea", "3_RIRA_Prepare_For_PSID_Revert"}) {
+    Order(kRevert);
+    AwaitStage(stage);
+    product.Send("doStopFileFetcher");
+    EXPECT_EQ(Hears(), kCancelled) << stage;
+  }
+  EXPECT_EQ(Mode(), 4);
+  EXPECT_EQ(LayoutOf(kDrive), layout);
+  EXPECT_EQ(AllBut(kDrive), others);
+}
+
+// It is pulled during the download, and another one gets its number.
+TEST_F(Forgotten, DriveThatHasGoneIsNoOther) {
+  control::SetClockSpeed(1);
+  Order(kRevert);
+  AwaitStage("2_RIRA_Download_SArea");
+  const std::string number = DiskOf(kDrive);
+  Macctl("detach usb-nvme");
+  Macctl("attach usb-nvme-finger mode=4 password=another area=7");
+  EXPECT_EQ(DiskOf("usb-nvme-finger"), number);
+  const auto others = AllBut(kDrive);
+  EXPECT_EQ(Hears(), kNotReverted);
+  EXPECT_EQ(AllBut(kDrive), others);
+  EXPECT_EQ(Macctl("drive usb-nvme-finger")["mode"].asInt(), 4);
+}
+
+// It is pulled, or the service killed, at this command of the reset, and those that follow.
+class ResetInTrouble : public Forgotten, public testing::WithParamInterface<bool> {
+ protected:
+  // False: the reset had ended before.
+  bool IsStruckAt(int command) {
+    const bool isKilled = GetParam();
+    const char* const fault = isKilled ? "drive.slow usb-nvme seconds=100" : "drive.gone usb-nvme";
+    Macctl(std::string("fault ") + fault + " skip=" + std::to_string(command));
+    Order(kRevert);
+    const auto strikes = [] { return Macctl("show faults").size() == 0; };
+    if (!isKilled) {
+      Hears();
+    } else if (mac::machine::Await(strikes, 10min)) {
+      product.Crash();
+    }
+    const bool struck = strikes();
+    Macctl("fault off");
+    if (DiskOf(kDrive).empty() && !isKilled) Macctl("attach usb-nvme");
+    AwaitDrive();
+    product.Rescan();
+    return struck;
+  }
+
+  void ExpectUsable() {
+    const int support = Support();
+    if (support == kSupported) {
+      EXPECT_EQ(Do(kRevert), kReverted);
+    } else if (support == kNeedsRecovery) {
+      const Result recovered = Do(kRecover);
+      if (recovered != kRecovered) {
+        EXPECT_EQ(Do(kRevertAndRecover), kRevertedAndRecovered);
+      }
+    }
+    EXPECT_TRUE(TakesPassword()) << support;
+  }
+};
+
+TEST_P(ResetInTrouble, CanBeBroughtToItsEnd) {
+  const char* const every = std::getenv("EVERY");
+  const int step = every ? std::atoi(every) : 23;
+  for (int command = 0; IsStruckAt(command); command += step) {
+    SCOPED_TRACE(command);
+    std::cout << command << " " << Mode() << std::endl;
+    ExpectUsable();
+    Lock();
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Of, ResetInTrouble, testing::Bool(),
+                         [](const auto& isKilled) { return isKilled.param ? "Service" : "Drive"; });
