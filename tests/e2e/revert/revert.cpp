@@ -15,8 +15,8 @@ namespace {
 // RESP_TYPE and ERROR_TYPE of an answer.
 using Result = std::pair<int, int>;
 const Result kReverted{2, 0}, kNotReverted{0, 0}, kPsidRefused{0, 8}, kCancelled{0, 6},
-    kInvalidPsid{0, 3}, kRevertFailed{0, 2}, kRecovered{5, 0}, kRevertedAndRecovered{6, 0},
-    kRefused{7, 0};
+    kInvalidPsid{0, 3}, kRevertFailed{0, 2}, kNotRecovered{3, 9}, kRecovered{5, 0},
+    kRevertedAndRecovered{6, 0}, kRefused{7, 0};
 
 enum Command { kCheckSupport = 1, kRevert, kImage, kRecover, kRevertAndRecover };
 enum Support { kUnsupported, kSupported, kSystemDisk, kNeedsRecovery };
@@ -142,8 +142,13 @@ TEST_F(Forgotten, DriveKeepsEverythingUnlessItsOwnerWantsTheReset) {
     EXPECT_EQ(Do(kRevert, drive, psid), result) << drive << psid;
   EXPECT_EQ(Support(0), kSystemDisk);
 
-  // An answer that nobody has asked for.
-  EXPECT_EQ(Do(kImage), kRefused);
+  // Portable drives can be updated again, whatever came of it. The second is an answer that nobody
+  // has asked for.
+  for (const auto& [command, result] : {std::pair(kRevert, kPsidRefused), {kImage, kRefused}}) {
+    Order(command, kIndex, wrong);
+    AwaitStage("5_RIRA_Revert_Completed");
+    EXPECT_EQ(Hears(), result);
+  }
 
   Offer("100663296");  // takes a while
   product.Rescan();
@@ -173,50 +178,87 @@ TEST_F(Forgotten, DriveThatHasGoneIsNoOther) {
   EXPECT_EQ(Macctl("drive usb-nvme-finger")["mode"].asInt(), 4);
 }
 
-// It is pulled, or the service killed, at this command of the reset, and those that follow.
+// Its secure area has no image, so it can't ask for a password either.
+TEST_F(Forgotten, DriveWithoutItsImageIsRecovered) {
+  Macctl("drive usb-nvme area=0");
+  product.Rescan();
+  EXPECT_EQ(Support(), kNeedsRecovery);
+  EXPECT_EQ(Do(kRecover), kNotRecovered) << "it is locked";
+  Macctl("fault server files status=500 times=always");  // the image is there already
+  EXPECT_EQ(Do(kRevertAndRecover), kRevertedAndRecovered);
+  EXPECT_TRUE(TakesPassword());
+}
+
+// During a reset the drive is pulled, or the service killed.
 class ResetInTrouble : public Forgotten, public testing::WithParamInterface<bool> {
  protected:
-  // False: the reset had ended before.
+  // At this command of the drive's. False: the reset had ended before.
   bool IsStruckAt(int command) {
-    const bool isKilled = GetParam();
-    const char* const fault = isKilled ? "drive.slow usb-nvme seconds=100" : "drive.gone usb-nvme";
-    Macctl(std::string("fault ") + fault + " skip=" + std::to_string(command));
+    Macctl(std::string("fault ") +
+           (isKilled ? "drive.slow usb-nvme seconds=100" : "drive.gone usb-nvme") +
+           " skip=" + std::to_string(command));
+    const auto hasStruck = [] { return Macctl("show faults").size() == 0; };
     Order(kRevert);
-    const auto strikes = [] { return Macctl("show faults").size() == 0; };
     if (!isKilled) {
       Hears();
-    } else if (mac::machine::Await(strikes, 10min)) {
+    } else if (mac::machine::Await(hasStruck, 2min)) {
       product.Crash();
     }
-    const bool struck = strikes();
+    const bool struck = hasStruck();
+    ComesBack();
+    return struck;
+  }
+  void ComesBack() {
     Macctl("fault off");
-    if (DiskOf(kDrive).empty() && !isKilled) Macctl("attach usb-nvme");
+    Macctl("set prompt grant");
+    if (!isKilled && DiskOf(kDrive).empty()) Macctl("attach usb-nvme");
     AwaitDrive();
     product.Rescan();
-    return struck;
   }
 
   void ExpectUsable() {
     const int support = Support();
     if (support == kSupported) {
       EXPECT_EQ(Do(kRevert), kReverted);
-    } else if (support == kNeedsRecovery) {
-      const Result recovered = Do(kRecover);
-      if (recovered != kRecovered) {
-        EXPECT_EQ(Do(kRevertAndRecover), kRevertedAndRecovered);
-      }
+    } else if (support == kNeedsRecovery && Do(kRecover) != kRecovered) {
+      EXPECT_EQ(Do(kRevertAndRecover), kRevertedAndRecovered);
     }
     EXPECT_TRUE(TakesPassword()) << support;
   }
+
+  const bool isKilled = GetParam();
 };
 
+// EVERY=1 tries each command in turn, which takes half an hour.
 TEST_P(ResetInTrouble, CanBeBroughtToItsEnd) {
   const char* const every = std::getenv("EVERY");
-  const int step = every ? std::atoi(every) : 23;
-  for (int command = 0; IsStruckAt(command); command += step) {
+  const int step = every ? std::atoi(every) : 110;
+  for (int command = every ? 0 : 20; IsStruckAt(command); command += step) {
     SCOPED_TRACE(command);
-    std::cout << command << " " << Mode() << std::endl;
     ExpectUsable();
+    Lock();
+  }
+}
+
+// The drive is a new one already: on its way back to the bus, and while it is formatted.
+TEST_P(ResetInTrouble, LeavesANewDrive) {
+  const size_t prompts = Macctl("show prompts").size();
+  const std::pair<const char*, std::function<bool()>> steps[] = {
+      {"fault relink.back usb-nvme seconds=10", [] { return DiskOf(kDrive).empty(); }},
+      {"set prompt hold", [&] { return Macctl("show prompts").size() > prompts; }}};
+  for (const auto& [setUp, isReached] : steps) {
+    Macctl(setUp);
+    Order(kRevert);
+    ASSERT_TRUE(mac::machine::Await(isReached, 1h)) << setUp;
+    if (isKilled) {
+      product.Crash();
+    } else {
+      Macctl("detach usb-nvme");
+      Macctl("set prompt grant");
+      EXPECT_NE(Hears(), kReverted) << setUp;
+    }
+    ComesBack();
+    EXPECT_TRUE(TakesPassword()) << setUp;
     Lock();
   }
 }
