@@ -29,8 +29,8 @@ const char* StopOf(const std::string& featureId) {
   return nullptr;
 }
 
-// A second start of a backup waits in its command for the end of the first. So a stop must not wait
-// behind it.
+// The backup feature may count files for minutes, in commands of other users. A stop must not wait
+// behind them.
 bool OvertakesOthers(const std::string& featureId, const std::string& json) {
   if (featureId != kBackup) return false;
   const auto command = ParseJson(json);

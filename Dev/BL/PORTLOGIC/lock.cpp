@@ -4,22 +4,13 @@
 #include "Dev/BL/PORTLOGIC/rira_manager.h"
 #include "Dev/CPL/disk.h"
 #include "Dev/Foun/logger.h"
-#include "mac/disks.h"
+#include "Dev/Foun/mounted_volumes.h"
 
 namespace {
 
 // Writes out the file systems of a drive that is about to leave. They stay mounted.
 void WriteOut(const char* operation, const ISILDevIndex& index) {
-  const mac::DASessionRef session = mac::DASessionCreate();
-  const auto device = [](const mac::DADiskRef& disk) {
-    return mac::DADiskCopyDescription(disk)[mac::kDADiskDescriptionDevicePathKey];
-  };
-  const mac::Value drive =
-      device(mac::DADiskCreateFromBSDName(session, "disk" + std::to_string(index.PhyDrvNo())));
-  if (!drive.exists()) return;
-
-  for (const mac::StatFs& volume : mac::getmntinfo()) {
-    if (device(mac::DADiskCreateFromVolumePath(session, volume.f_mntonname)) != drive) continue;
+  for (const mac::StatFs& volume : MountedVolumesOf(index.PhyDrvNo())) {
     if (mac::sync_volume_np(volume.f_mntonname) == 0) continue;
     TP_LOG_AS(operation, kModule, Failure, L"Failed to write out " << volume.f_mntonname);
   }

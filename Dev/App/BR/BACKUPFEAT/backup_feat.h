@@ -33,9 +33,8 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
   using Drive = BRFeatMsg::BASIC_DEVICE_INFO;
   using Pref = BRCommon::BACKUP_PREF;
 
-  // A command fills its answer and says how it went.
-  using Handler = Error (BACKUPFEAT::*)(const BRPresMsg& request, BRFeatMsg& answer);
-  static Commands::mapped_type Answer(BRFeatMsg::eVOZ2PResp_Type type, Handler handler);
+  // Most commands fill their answer and say how it went.
+  static Commands CommandTable();
   FeatureAnswer Refusal(const BRPresMsg*) override {
     return BRFeatMsg(BRFeatMsg::BR_RESP_NONE).ToStr();
   }
@@ -97,8 +96,7 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
 
   const BRPrefMgr prefs_{};
   const BackupInfoFile schedule_{kModule};
-  std::atomic<bool> stopsMeasuring_ =
-      false;  // set by a stop, while another command measures folders
+  std::atomic<bool> stopsMeasuring_ = false;  // a stop came while another command counts files
   BKPScheduler scheduler_;
   BackupMgr runs_{*this};
 };

@@ -121,10 +121,10 @@ BRFeatMsg::Error BACKUPFEAT::FillAutoBackupDetailsForAllVol(ICPLDisk& disk, BRFe
     const Error error =
         isUsable ? GetBackupFoldersSizeInfo(disk, drive.serialNum, pref.backupInfo, folders)
                  : BRFeatMsg::kDone;
-    if (error != BRFeatMsg::kDone) {
+    if (error == BRFeatMsg::kTooManyFiles) {
       TP_LOG(kModule, Failure, "File Limit Reached - AUTO BACKUP");
-      return error;
     }
+    if (error != BRFeatMsg::kDone) return error;
     answer.folderInfoAllVolumes[device] = folders;
     answer.mimeTypesAllVolumes[device] = pref.backupInfo.backupFolderInfo.mimeTypes;
   }
@@ -154,12 +154,14 @@ std::vector<BRCommon::BACKUP_PREF> BACKUPFEAT::ChosenVolumes(ICPLDisk& disk, con
 BRFeatMsg::Error BACKUPFEAT::GetBackupFoldersSizeInfo(
     ICPLDisk& disk, const std::string& serialNumber, const BRCommon::BACKUP_INFO& chosen,
     std::vector<BRFeatMsg::FOLDER_INFO>& folders) {
+  const std::vector<PATH_INFO>& sources = chosen.backupFolderInfo.srcFolderList;
+  if (sources.empty() || chosen.targetVolInfo.path.empty()) return BRFeatMsg::kDone;
   const std::optional<BackupTarget> target = FindTarget(disk, chosen.targetVolInfo);
   if (!target) return BRFeatMsg::kDone;
   const VolumeFolders copies(
       *target, prefs_.GetRestoreListForCurrentVolume(serialNumber, target->volumeGuid));
   std::map<std::string, bool> locked;
-  for (const PATH_INFO& folder : chosen.backupFolderInfo.srcFolderList) {
+  for (const PATH_INFO& folder : sources) {
     const auto [volume, isNew] = locked.try_emplace(folder.volGuid);
     if (isNew) volume->second = disk.IsVolumeLocked(tp_strutils::UTF8ToWide(folder.volGuid));
 

@@ -27,6 +27,11 @@ BRFeatMsg::Error BACKUPFEAT::DoBackup(const BRPresMsg& request, BRFeatMsg& answe
   pref.backupInfo.targetVolInfo.path = target->device;
   pref.backupInfo.targetVolInfo.volGuid = target->volumeGuid;
   UpdateSourceVolumeGUID(*disk, pref.backupInfo.backupFolderInfo);
+  // Now, not when the run's turn comes: the user may have chosen anew by then.
+  const auto backup =
+      prefs_.UpdatePrefFile(pref, target->volumeGuid, *serialNumber, BRPrefMgr::kCurrentTarget);
+  if (!backup) TP_LOG(kModule, Failure, "Failed to update backup preference file");
+  pref.recentBkpTime = backup ? backup->recentBkpTime : 0;
 
   ResetAutoBackupStatusInSVC(*serialNumber);
   runs_.Start(BackupOrder{answer.respType, request.diskIndex, *serialNumber, {pref}});

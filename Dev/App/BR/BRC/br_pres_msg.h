@@ -31,7 +31,7 @@ class BRPresMsg : public BRCommon {
 
   // Which drives and volumes command 1 asks about, and how much of them.
   enum Operation : uint8_t {
-    kHome = 0,  // the drive, with what its next backup would copy; the list of folders begins anew
+    kHome = 0,        // the drive, and what its next backup would copy; so is any other number
     kNewTarget = 3,   // the selected volume becomes the target
     kAllVolumes = 4,  // what the drive's automatic backup would copy to each of its volumes
     kSources = 5,     // the drive, and the others whose folders could be backed up to it

@@ -7,6 +7,8 @@ TEST_F(BackupFeature, RefusesWhatCannotBeBackedUp) {
   Diskutil({"unmount", unmounted.path});
   Json::Value gone = Chosen("sata", store, {});
   gone["BR_DISK_INDEX"] = gone["PHYSICAL_DRIVE_NUMBER"] = gone["RESTORE_DISK_INDEX"] = 77;
+  Json::Value unreadable;
+  unreadable["SERIAL_NUM"] = Json::objectValue;
   const struct {
     int command;
     Json::Value members;
@@ -23,6 +25,7 @@ TEST_F(BackupFeature, RefusesWhatCannotBeBackedUp) {
       {5, Chosen("sata", store, {{"relative", "", ""}}), 6, 2},
       {6, Chosen("sata", store, {}), 14, 2},  // nothing is chosen for it
       {12, {}, 18, 2},
+      {8, unreadable, 20, 0},  // the answers that follow are not for the service
       {14, {}, 20, 0},
       {0, {}, 20, 0},
   };

@@ -57,7 +57,7 @@ class PlayedFeature : public IRunFeature {
 
   bool MakeRestoreList(unsigned target, unsigned source, RestoreMgr& restore,
                        std::vector<BRCommon::RESTORE_INFO>& folders) override {
-    std::vector<BRFeatMsg::BASIC_DEVICE_INFO> drives(kDrives.size());
+    std::vector<BRFeatMsg::BASIC_DEVICE_INFO> drives(kDrives.size() + 1);
     std::set<std::string> others;
     for (unsigned i = 0; i < drives.size(); ++i) {
       SetBasicDeviceInfo(i, drives[i]);

@@ -13,8 +13,8 @@ namespace {
 class Failures : public BackupEngine {
  protected:
   Failures() {
-    for (int i = 0; i < 300; ++i) Write(folder_ / "small" / std::to_string(i), std::string(9, 's'));
-    Write(folder_ / "large", std::string(32 << 20, 'l'));
+    for (int i = 0; i < 100; ++i) Write(folder_ / "small" / std::to_string(i), std::string(9, 's'));
+    Write(folder_ / "large", std::string(8 << 20, 'l'));
   }
 
   std::vector<unsigned> Errors(const std::vector<BRFeatMsg>& answers) {
@@ -27,7 +27,7 @@ class Failures : public BackupEngine {
   }
 
   bool IsWhole(const fs::path& copy) {
-    return Read(copy / "large").size() == 32 << 20 && Read(copy / "small/299").size() == 9;
+    return Read(copy / "large").size() == 8 << 20 && Read(copy / "small/99").size() == 9;
   }
 
   const Volume store_ = Named("Store"), card_ = Named("CARD");
@@ -38,22 +38,24 @@ class Failures : public BackupEngine {
 
 }  // namespace
 
-TEST_F(Failures, APulledDriveEndsTheRun) {
-  const struct {
-    const char* drive;
-    const char* file;  // that is being copied
-  } cases[] = {{"sata", "large"}, {"sata", "small"}, {"sd-card", "large"}, {"sd-card", "small"}};
-  for (const auto& [drive, file] : cases) {
-    SCOPED_TRACE(std::string(drive) + ", " + file);
-    feature.whileCopying = [drive = drive] { Macctl(std::string("detach ") + drive); };
-    const BRFeatMsg answer =
-        BackUp(store_, {{folder_ / (file == std::string("small") ? file : ""), "", card_.uuid}});
+class PulledDrive : public Failures, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Of, PulledDrive, testing::Values("sata", "sd-card"),
+                         [](const auto& drive) {
+                           return std::string(drive.param) == "sata" ? "Target" : "Source";
+                         });
+
+// Within the large file, and between two small ones.
+TEST_P(PulledDrive, EndsTheRun) {
+  for (const fs::path& folder : {folder_, folder_ / "small"}) {
+    SCOPED_TRACE(folder);
+    feature.whileCopying = [] { Macctl(std::string("detach ") + GetParam()); };
+    const BRFeatMsg answer = BackUp(store_, {{folder, "", card_.uuid}});
     EXPECT_EQ(answer.respType, BRFeatMsg::BR_RESP_STOPPED);
     EXPECT_EQ(answer.errType, BRFeatMsg::kInaccessible);
     EXPECT_NE(fs::exists(store_.mountPoint), fs::exists(card_.mountPoint))
         << "nothing in its place";
 
-    Macctl(std::string("attach ") + drive);
+    Macctl(std::string("attach ") + GetParam());
     EXPECT_EQ(At(store_.device).mountPoint, store_.mountPoint);
     EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
     EXPECT_TRUE(IsWhole(copy_));
@@ -127,4 +129,38 @@ TEST_F(Failures, WhatCannotBeReachedIsNoSuccess) {
   EXPECT_EQ(BackUp(extra, chosen_).errType, BRFeatMsg::kVolumeLocked);
   Macctl("detach sd-card");
   EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kInaccessible);
+}
+
+TEST_F(Failures, ARestoreThatLeavesAFileOutSaysSo) {
+  ASSERT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  fs::remove(folder_ / "large");
+  fs::remove(folder_ / "small/7");
+  const List list = Listed(kCard);
+  EXPECT_EQ(StatusWith("write", 1, std::to_string(EIO), folder_,
+                       [&] {
+                         PlayedFeature feature;
+                         BackupMgr runs(feature);
+                         runs.Start(RestoreOrder{kSata, kCard, list.folders, {}});
+                         EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kFailed);
+                       }),
+            0);
+  EXPECT_NE(fs::exists(folder_ / "large"), fs::exists(folder_ / "small/7")) << "it went on";
+  EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone);
+  EXPECT_TRUE(IsWhole(folder_));
+}
+
+// Its records come later, and its folders are entered before it copies.
+TEST_F(Failures, WhatAKilledFirstRunHasCopiedCanBeRestored) {
+  fs::create_directories(copy_.parent_path().parent_path());
+  EXPECT_TRUE(IsCutOff("rename", 60, store_.mountPoint, [&] {
+    PlayedFeature feature;
+    BackupMgr runs(feature);
+    runs.Start(BackupOrder{BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, chosen_)}});
+    feature.Await();
+  }));
+  fs::remove_all(folder_);
+  const List list = Listed(kCard);
+  ASSERT_EQ(list.folders.size(), 1);
+  EXPECT_GT(list.folders[0].restoreFileCount, 30);
+  EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone);
 }

@@ -26,16 +26,16 @@ TEST_F(BackupEngine, CopiesWhatIsNewOrChangedAndBringsItBack) {
 
   // Changed, added and deleted.
   Write(folder / "a.jpg", "a new picture");
-  Write(folder / "c.txt", "added");
+  Write(folder / "a..c.txt", "added");
   fs::remove_all(folder / "May");
   EXPECT_EQ(BackUp(store, {{folder, "", ""}}).errType, BRFeatMsg::kDone);
   EXPECT_EQ(Read(copy / "a.jpg"), "a new picture");
-  EXPECT_EQ(Read(copy / "c.txt"), "added");
+  EXPECT_EQ(Read(copy / "a..c.txt"), "added");
   EXPECT_EQ(Read(copy / "May/b.txt"), "text") << "nothing is deleted in a backup";
 
   // Only the chosen one of the changed files is overwritten.
   Write(folder / "a.jpg", "spoilt");
-  Write(folder / "c.txt", "new work");
+  Write(folder / "a..c.txt", "new work");
   List list = Listed(kCard);
   ASSERT_EQ(list.folders.size(), 1);
   EXPECT_EQ(list.folders[0].restoreVolumeStatus, RESTORE_POSSIBLE);
@@ -47,6 +47,90 @@ TEST_F(BackupEngine, CopiesWhatIsNewOrChangedAndBringsItBack) {
   EXPECT_EQ(answer.respType, BRFeatMsg::BR_RESP_RESTORE_RESULT);
   EXPECT_EQ(answer.errType, BRFeatMsg::kDone);
   EXPECT_EQ(Read(folder / "a.jpg"), "a new picture");
-  EXPECT_EQ(Read(folder / "c.txt"), "new work");
+  EXPECT_EQ(Read(folder / "a..c.txt"), "new work");
   EXPECT_EQ(Read(folder / "May/b.txt"), "text");
+}
+
+TEST_F(BackupEngine, ADriveThatHoldsItsOwnBackupsIsNotCopiedIntoItself) {
+  const Volume store = Named("Store");
+  Write(store.mountPoint / "a.txt", "a");
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(BackUp(store, {{store.mountPoint, "", ""}}).errType, BRFeatMsg::kDone);
+  }
+  const fs::path copy = Root(store).string() + store.mountPoint.string();
+  EXPECT_EQ(Read(copy / "a.txt"), "a");
+  EXPECT_FALSE(fs::exists(copy / Root(store).parent_path().filename()));
+}
+
+TEST_F(BackupEngine, OnlyTheChosenKindsAreCopied) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path folder = card.mountPoint / "2023", copy = Root(store).string() + folder.string();
+  for (const char* name : {"a.JPG", "b.mov", "c.txt"}) Write(folder / name, name);
+  fs::create_directory(folder / "empty");
+  EXPECT_EQ(BackUp(store, {{folder, "", ""}}, {MIME_IMAGE, MIME_VIDEO}).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(copy / "a.JPG"), "a.JPG");
+  EXPECT_EQ(Read(copy / "b.mov"), "b.mov");
+  EXPECT_FALSE(fs::exists(copy / "c.txt"));
+  EXPECT_FALSE(fs::exists(copy / "empty"));
+}
+
+// What was a folder at the last backup is a file by now, and the other way round.
+TEST_F(BackupEngine, WhatIsInTheWayOfACopyStaysInTheBackup) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path folder = card.mountPoint / "2023", copy = Root(store).string() + folder.string();
+  Write(folder / "a/1", "in a folder");
+  Write(folder / "b", "a file");
+  BackUp(store, {{folder, "", ""}});
+  fs::remove_all(folder);
+  Write(folder / "a", "a file");
+  Write(folder / "b/1", "in a folder");
+  EXPECT_EQ(BackUp(store, {{folder, "", ""}}).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(copy / "a"), "a file");
+  EXPECT_EQ(Read(copy / "b/1"), "in a folder");
+  EXPECT_EQ(Read(copy / "a 1/1"), "in a folder");
+  EXPECT_EQ(Read(copy / "b 1"), "a file");
+}
+
+TEST_F(BackupEngine, ALinkOnTheTargetLeadsNoCopyOutOfTheBackup) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path folder = card.mountPoint / "2023", copy = Root(store).string() + folder.string();
+  Write(folder / "sub/a", "new");
+  Write(card.mountPoint / "elsewhere/a", "somebody's");
+  BackUp(store, {{folder, "", ""}});
+  fs::remove_all(copy / "sub");
+  fs::create_directory_symlink(card.mountPoint / "elsewhere", copy / "sub");
+  BackUp(store, {{folder, "", ""}});
+  EXPECT_EQ(Read(card.mountPoint / "elsewhere/a"), "somebody's");
+}
+
+TEST_F(BackupEngine, ARestoreOverwritesNothingThatWasNotOffered) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path folder = card.mountPoint / "2023";
+  Write(folder / "a", "old");
+  Write(folder / "b", "old");
+  BackUp(store, {{folder, "", ""}});
+  fs::remove(folder / "a");
+  List list = Listed(kCard);
+  Write(folder / "a", "new work");
+  EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(folder / "a"), "new work") << "it was missing when the list was made";
+
+  // A message of somebody who has other plans.
+  list = Listed(kCard);
+  const fs::path copy = list.folders.at(0).targetPathInfo.path;
+  list.folders[0].srcPathInfo.path = card.mountPoint / "elsewhere";
+  list.modified = {{folder, {}}};
+  list.modified[folder].emplace_back().filePath = copy / "a";
+  EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kFailed);
+  EXPECT_EQ(Read(folder / "a"), "new work");
+  EXPECT_FALSE(fs::exists(card.mountPoint / "elsewhere"));
+}
+
+TEST_F(BackupEngine, ARunWithoutAnythingToDoSaysThatItFailed) {
+  runs.Start(BackupOrder{BRFeatMsg::BR_RESP_AUTO_BACKUP, kSata, kSerial, {}});
+  runs.Start(RestoreOrder{kSata, kNoDrive, {{}}, {}});
+  const std::vector<BRFeatMsg> answers = feature.Await(2);
+  EXPECT_EQ(answers[0].respType, BRFeatMsg::BR_RESP_AUTO_BACKUP);
+  EXPECT_EQ(answers[1].respType, BRFeatMsg::BR_RESP_RESTORE_RESULT);
+  for (const BRFeatMsg& answer : answers) EXPECT_EQ(answer.errType, BRFeatMsg::kFailed);
 }

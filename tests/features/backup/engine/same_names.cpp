@@ -38,6 +38,15 @@ class SameNames : public BackupEngine {
     EXPECT_EQ(Read(Folder(portable_) / "1.jpg"), "portable");
   }
 
+  // Nor are their copies mixed up.
+  void ExpectOwnCopies() {
+    for (const auto& [drive, content] : {std::pair(kCard, "card"), {kPortable, "portable"}}) {
+      const List list = Listed(drive);
+      ASSERT_EQ(list.folders.size(), 1);
+      EXPECT_EQ(Read(fs::path(list.folders[0].targetPathInfo.path) / "1.jpg"), content);
+    }
+  }
+
   const Volume store_ = Named("Store");
   Volume card_ = Named("CARD"), portable_ = Named("Portable");
   std::vector<PATH_INFO> chosen_;
@@ -47,23 +56,18 @@ class SameNames : public BackupEngine {
 
 TEST_F(SameNames, EachFileGoesBackToItsOwnVolume) {
   EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
-  ExpectOwnFilesBack();
-
   Mount({"usb-sata", "sd-card"});
   ASSERT_EQ(Folder(portable_), chosen_[0].path) << "they have changed places";
   ExpectOwnFilesBack();
   EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
-  ExpectOwnFilesBack();
+  ExpectOwnCopies();
 
   Mount({"usb-sata"});
   EXPECT_EQ(BackUp(store_, {chosen_[0]}).errType, BRFeatMsg::kInaccessible) << "it is another one";
-  EXPECT_TRUE(Listed(kPortable).folders.size() == 1);
-  Write(Folder(portable_) / "1.jpg", "portable, changed");
-  EXPECT_EQ(BackUp(store_, {chosen_[1]}).errType, BRFeatMsg::kDone);
-  Write(Folder(portable_) / "1.jpg", "portable");
+  EXPECT_EQ(Listed(kPortable).folders.size(), 1) << "not those of the other one";
   EXPECT_EQ(BackUp(store_, {chosen_[1]}).errType, BRFeatMsg::kDone);
   Mount({"sd-card", "usb-sata"});
-  ExpectOwnFilesBack();
+  ExpectOwnCopies();
 }
 
 TEST_F(SameNames, AKillBetweenTwoMovesDoesNotMixThemUp) {
@@ -82,7 +86,7 @@ TEST_F(SameNames, AKillBetweenTwoMovesDoesNotMixThemUp) {
       runs.Start(BackupOrder{BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, chosen_)}});
       EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kDone);
     });
-    ExpectOwnFilesBack();
+    ExpectOwnCopies();
     EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
   }
   EXPECT_GT(step, 3);

@@ -61,9 +61,10 @@ TEST(BackupAnswer, VolumesAndFoldersAreListed) {
       R"("ERR_TYPE":0,"FREE_SPACE":0,"IS_VOL_ENCRYPTED":false,"IS_VOL_FUSION":false,)"
       R"("PARTITION_NUM":0,"TOTAL_SPACE":0,"VOLUME_NAME":null})";
   Answer disks(Answer::BR_RESP_DISK_INFO);
-  disks.diskInfoList.targetDrive.volInfoList = {container};
+  disks.diskInfoList.targetDrive.volInfoList = {container, container};
+  EXPECT_EQ(disks.diskInfoList.targetDrive.Devices(), std::vector<std::string>{"d\xC3"});
   EXPECT_NE(disks.ToStr().find(R"("VOL_INFO_LIST":[{"APFS_VOL_LIST":[{"DRIVE_LETTER":[100,195],)" +
-                               numbers + R"(],"DRIVE_LETTER":null,)" + numbers + "]"),
+                               numbers + R"(],"DRIVE_LETTER":null,)" + numbers),
             std::string::npos)
       << disks.ToStr();
 

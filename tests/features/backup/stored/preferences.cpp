@@ -107,6 +107,10 @@ TEST_F(BackupPreferences, TimeOfTheLastBackupIsStampedOnlyWhenThereIsReason) {
   EXPECT_EQ(prefs.UpdateRecentBkpTime("S1")->recentBkpTime, 1767225600);
   EXPECT_EQ(prefs.UpdatePrefFile(Chosen({}), "V1", "S1", 0)->recentBkpTime, 1767225600);
   EXPECT_EQ(prefs.UpdateRecentBkpTime("S1")->recentBkpTime, 1767225700);
+
+  // While a backup ran, the user has decided against the next one.
+  prefs.RemoveCurrentTargetFolderInfo("S1", BACKUP_METHOD_NONE);
+  EXPECT_EQ(prefs.UpdateRecentBkpTime("S1", true)->frequency, BACKUP_FREQUENCY_NONE);
 }
 
 TEST_F(BackupPreferences, RestoreListKeepsEachFolderOnceAndFollowsItsVolume) {

@@ -19,10 +19,11 @@
 #include "Dev/Foun/job_queue.h"
 
 struct BackupOrder {
-  BRFeatMsg::eVOZ2PResp_Type respType;       // of the final answer; BR_RESP_AUTO_BACKUP: automatic
-  unsigned diskIndex;                        // the drive that takes the backups,
-  std::string serialNumber;                  // and its key in preferences and schedule
-  std::vector<BRCommon::BACKUP_PREF> prefs;  // for each target volume; the user's own has one
+  BRFeatMsg::eVOZ2PResp_Type respType;  // of the final answer; BR_RESP_AUTO_BACKUP: automatic
+  unsigned diskIndex;                   // the drive that takes the backups,
+  std::string serialNumber;             // and its key in preferences and schedule
+  // For each target volume, as they are stored; the user's own has one.
+  std::vector<BRCommon::BACKUP_PREF> prefs;
 };
 
 struct RestoreOrder {

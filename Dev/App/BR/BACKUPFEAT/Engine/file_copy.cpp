@@ -103,7 +103,6 @@ FileCopy::FileCopy(ICPLDisk& disk, RunProgress& progress, Direction direction, S
 bool FileCopy::CopyFile(const fs::path& from, const fs::path& to, bool isNew) {
   if (progress_.IsEnded()) return false;
   if (!Write(from, to, isNew)) return Failed(from);
-  if (HasGone(source_)) return false;  // the last file of a pulled drive may come from memory
   progress_.FileCopied();
   return true;
 }
@@ -120,8 +119,9 @@ bool FileCopy::Write(const fs::path& from, const fs::path& to, bool isNew) {
 
   // A file that comes back keeps the rights that it has by now.
   const bool keepsMode = !isNew && direction_ == Direction::Restore;
+  const mode_t mode = keepsMode ? ModeOf(to, before.st_mode) : before.st_mode & 0777;
   std::string written;
-  File out(OpenBeside(to, ModeOf(keepsMode ? to : from, before.st_mode), written));
+  File out(OpenBeside(to, mode, written));
   if (!out) return false;
   const auto copied = [&](size_t length) {
     progress_.Copied(length);
@@ -189,7 +189,9 @@ bool FileCopy::IsInPlace(const fs::path& folder) const {
   return place.compare(0, base.size(), base) == 0;
 }
 
-void FileCopy::FinishFolders() {
+void FileCopy::Finish() {
+  // What came last from a pulled drive may have come from memory.
+  if (!progress_.IsEnded()) HasGone(source_);
   // From the innermost outwards, so that a folder of empty ones goes, too.
   for (auto folder = madeFolders_.rbegin(); folder != madeFolders_.rend(); ++folder) {
     const auto& [made, original] = *folder;

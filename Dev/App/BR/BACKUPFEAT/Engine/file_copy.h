@@ -41,7 +41,7 @@ class FileCopy {
 
   // At the end. Folders that were made take over the times of their originals; after a run that was
   // ended, those that stayed empty go.
-  void FinishFolders();
+  void Finish();
 
  private:
   bool Write(const ghc::filesystem::path& from, const ghc::filesystem::path& to, bool isNew);

@@ -14,7 +14,7 @@ namespace {
 
 using Items = std::vector<std::pair<fs::path, const RestoreMgr::Item*>>;
 
-constexpr size_t kFilesAtOnce = 64;
+constexpr size_t kFilesAtOnce = 1000;
 
 // A message may come without the UUIDs.
 bool IsSame(const PATH_INFO& named, const PATH_INFO& offered) {
@@ -84,7 +84,7 @@ BRFeatMsg::Error RestoreFolders(const ICPLManager& platform, RunProgress& progre
       });
     }
     pool.WaitUntilIdle();
-    copy.FinishFolders();
+    copy.Finish();
     mountPoints.insert(disk->GetMountPointFromFolderPath(source.path));
   }
   for (const std::string& mountPoint : mountPoints) mac::sync_volume_np(mountPoint);

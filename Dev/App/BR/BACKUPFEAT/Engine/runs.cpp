@@ -36,7 +36,6 @@ class BackupRun {
 
  private:
   Error BackUp();
-  void StorePref();
   void NoteSuccess();
 
   IRunFeature& feature_;
@@ -61,7 +60,6 @@ Error BackupRun::BackUp() {
   if (progress_.IsEnded()) return progress_.Reason();
   if (order_.prefs.empty()) return BRFeatMsg::kFailed;
   answer_.backupPref = order_.prefs.front();
-  if (!isAutomatic_) StorePref();
 
   // All files are found before the first is copied: progress is that of the whole run.
   std::vector<std::pair<std::unique_ptr<VolumeBackup>, Error>> volumes;
@@ -83,16 +81,6 @@ Error BackupRun::BackUp() {
     volume.reset();
   }
   return BRFeatMsg::kDone;
-}
-
-// What the user has chosen is kept, however the run ends.
-void BackupRun::StorePref() {
-  const BRCommon::BACKUP_PREF& pref = order_.prefs.front();
-  const auto stored = BRPrefMgr().UpdatePrefFile(pref, pref.backupInfo.targetVolInfo.volGuid,
-                                                 order_.serialNumber, BRPrefMgr::kCurrentTarget);
-  answer_.backupPref.recentBkpTime = stored ? stored->recentBkpTime : 0;
-  if (stored) return;
-  TP_LOG_AS("PerformBackupThread", kModule, Failure, "Failed to update backup preference file");
 }
 
 // Until then the drive is as due as it was before.

@@ -17,7 +17,7 @@ namespace {
 constexpr wchar_t kModule[] = L"BACKUPFEAT";
 
 // What one thread copies at a time.
-constexpr size_t kFilesAtOnce = 64;
+constexpr size_t kFilesAtOnce = 1000;
 constexpr uint64_t kBytesAtOnce = 16 << 20;
 
 BRFeatMsg::Error ErrorOf(int error) {
@@ -144,7 +144,7 @@ BRFeatMsg::Error VolumeBackup::Copy() {
         CopyFolder(copy, source, changes, pool, records);
       }
       pool.WaitUntilIdle();
-      copy.FinishFolders();
+      copy.Finish();
     }
   }
   mac::sync_volume_np(target_.mountPoint);

@@ -24,7 +24,7 @@ class BKPScheduler {
   explicit BKPScheduler(Callback callback) : callback_(std::move(callback)) {}
   ~BKPScheduler();  // waits for a callback that runs
 
-  // Begins with the drives of "BKPInfo" that aren't due yet. Once; nothing is told before.
+  // Begins with the drives of "BKPInfo" that aren't due yet. Nothing is told before. Once.
   void StartThread();
 
   // Takes the place of what was known of the drive. One without a frequency is never due.

@@ -106,12 +106,12 @@ void ChangeRestoreList(const char* operation, const std::string& serialNumber,
                        const std::string& volume,
                        const std::function<void(std::vector<PATH_INFO>&)>& change) {
   Change(operation, serialNumber, [&](Json::Value& drive) {
-    if (std::as_const(drive)["VOLUMES"][volume].isNull()) return;
-    Json::Value& stored = drive["VOLUMES"][volume]["RESTORE_LIST"];
     std::vector<PATH_INFO> folders;
-    ReadJson(stored, folders);
+    ReadJson(std::as_const(drive)["VOLUMES"][volume]["RESTORE_LIST"], folders);
+    const std::vector<PATH_INFO> before = folders;
     change(folders);
-    stored = ToJson(folders, Json::arrayValue);
+    if (folders == before) return;
+    drive["VOLUMES"][volume]["RESTORE_LIST"] = ToJson(folders, Json::arrayValue);
   });
 }
 
@@ -121,9 +121,12 @@ void StampNow(Json::Value& drive) {
   drive["RECENT_BKP_TIME"] = Json::UInt64(now.count());
 }
 
+// The frequency stays stored when the user wants no automatic backup any more.
 DeviceBackupInfo ScheduleOf(const Json::Value& drive) {
-  return {drive["RECENT_BKP_TIME"].asUInt64(),
-          static_cast<eBACKUP_FREQUENCY>(drive["FREQUENCY"].asInt())};
+  const int method = drive["METHOD"].asInt();
+  const bool isWanted = method != BACKUP_METHOD_NONE && method != BACKUP_METHOD_UNSET;
+  const int frequency = isWanted ? drive["FREQUENCY"].asInt() : BACKUP_FREQUENCY_NONE;
+  return {drive["RECENT_BKP_TIME"].asUInt64(), static_cast<eBACKUP_FREQUENCY>(frequency)};
 }
 
 }  // namespace
