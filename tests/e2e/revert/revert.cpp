@@ -10,6 +10,8 @@
 #include "tests/support/disk_layouts.h"
 #include "tests/support/product.h"
 
+using testing::ElementsAre;
+
 namespace {
 
 // RESP_TYPE and ERROR_TYPE of an answer.
@@ -78,10 +80,15 @@ class Forgotten : public testing::Test {
     Order(kCheckSupport, drive);
     return Answer()["PR_SUPPORT"].asInt();
   }
-  void AwaitStage(const std::string& stage) {
-    while (!HasFailure() && product.Hears("OprStageProgress")["param"]["oprStage"] !=
-                                "PSIDRevertOpr_Stage_" + stage) {
+  // The stages up to this one.
+  std::vector<std::string> AwaitStage(const std::string& last) {
+    constexpr char kStage[] = "PSIDRevertOpr_Stage_";
+    std::vector<std::string> stages;
+    while (!HasFailure() && (stages.empty() || stages.back() != last)) {
+      const Json::Value progress = product.Hears("OprStageProgress")["param"];
+      stages.push_back(progress["oprStage"].asString().substr(strlen(kStage)));
     }
+    return stages;
   }
 
   // As its owner does with a new drive.
@@ -100,6 +107,17 @@ class Forgotten : public testing::Test {
     return mac::machine::Await([] { return Mode() == 3; }, 1min);
   }
 
+  // Whatever has become of a reset.
+  void ExpectUsable() {
+    const int support = Support();
+    if (support == kSupported) {
+      EXPECT_EQ(Do(kRevert), kReverted);
+    } else if (support == kNeedsRecovery && Do(kRecover) != kRecovered) {
+      EXPECT_EQ(Do(kRevertAndRecover), kRevertedAndRecovered);
+    }
+    EXPECT_TRUE(TakesPassword()) << support;
+  }
+
   Product product{Product::kBesideTheApplication, {kDrive}, "PR"};
 };
 
@@ -115,6 +133,10 @@ TEST_F(Forgotten, DriveIsUsableAgainAndNoOtherIsTouched) {
   Order(kRevert, kIndex, tp_strutils::LowerCase(Psid()));
   ASSERT_TRUE(mac::machine::Await([&] { return DiskOf("usb-sata") == number; }, 1h));
   const auto others = AllBut(kDrive);
+  EXPECT_THAT(
+      AwaitStage("5_RIRA_Revert_Completed"),
+      ElementsAre("1_Validate_PSID", "2_RIRA_Download_SArea", "3_RIRA_Prepare_For_PSID_Revert",
+                  "4_RIRA_Execute_Revert_And_Update_SArea", "5_RIRA_Revert_Completed"));
   EXPECT_EQ(Hears(), kReverted);
   EXPECT_EQ(LayoutOf(kDrive), kFormatted);
   EXPECT_EQ(AllBut(kDrive), others);
@@ -150,6 +172,13 @@ TEST_F(Forgotten, DriveKeepsEverythingUnlessItsOwnerWantsTheReset) {
     EXPECT_EQ(Hears(), result);
   }
 
+  EXPECT_EQ(Mode(), 4);
+  EXPECT_EQ(LayoutOf(kDrive), layout);
+  EXPECT_EQ(AllBut(kDrive), others);
+}
+
+TEST_F(Forgotten, DriveKeepsEverythingWhenItsOwnerCancels) {
+  const std::string layout = LayoutOf(kDrive);
   Offer("100663296");  // takes a while
   product.Rescan();
   for (const char* stage : {"2_RIRA_Download_SArea", "3_RIRA_Prepare_For_PSID_Revert"}) {
@@ -160,14 +189,14 @@ TEST_F(Forgotten, DriveKeepsEverythingUnlessItsOwnerWantsTheReset) {
   }
   EXPECT_EQ(Mode(), 4);
   EXPECT_EQ(LayoutOf(kDrive), layout);
-  EXPECT_EQ(AllBut(kDrive), others);
 }
 
 // It is pulled during the download, and another one gets its number.
 TEST_F(Forgotten, DriveThatHasGoneIsNoOther) {
   control::SetClockSpeed(1);
   Order(kRevert);
-  AwaitStage("2_RIRA_Download_SArea");
+  const Servers& servers = product.MakersServers();
+  ASSERT_TRUE(mac::machine::Await([&] { return !servers.Requests("U1").empty(); }, 1min));
   const std::string number = DiskOf(kDrive);
   Macctl("detach usb-nvme");
   Macctl("attach usb-nvme-finger mode=4 password=another area=7");
@@ -187,6 +216,17 @@ TEST_F(Forgotten, DriveWithoutItsImageIsRecovered) {
   Macctl("fault server files status=500 times=always");  // the image is there already
   EXPECT_EQ(Do(kRevertAndRecover), kRevertedAndRecovered);
   EXPECT_TRUE(TakesPassword());
+}
+
+// The drive refuses a command: while its security is set up anew, and while it gets its image.
+TEST_F(Forgotten, DriveThatRefusesCanBeResetAgain) {
+  for (const char* command : {"40", "130"}) {
+    SCOPED_TRACE(command);
+    Macctl(std::string("fault drive.scsi usb-nvme key=5 asc=0x24 skip=") + command);
+    EXPECT_EQ(Do(kRevert), kNotReverted);
+    ExpectUsable();
+    Lock();
+  }
 }
 
 // During a reset the drive is pulled, or the service killed.
@@ -216,25 +256,21 @@ class ResetInTrouble : public Forgotten, public testing::WithParamInterface<bool
     product.Rescan();
   }
 
-  void ExpectUsable() {
-    const int support = Support();
-    if (support == kSupported) {
-      EXPECT_EQ(Do(kRevert), kReverted);
-    } else if (support == kNeedsRecovery && Do(kRecover) != kRecovered) {
-      EXPECT_EQ(Do(kRevertAndRecover), kRevertedAndRecovered);
-    }
-    EXPECT_TRUE(TakesPassword()) << support;
-  }
-
   const bool isKilled = GetParam();
 };
 
-// EVERY=1 tries each command in turn, which takes half an hour.
+// While its security is set up anew, and while it gets its image. EVERY=1 tries each command in
+// turn, which takes half an hour.
 TEST_P(ResetInTrouble, CanBeBroughtToItsEnd) {
-  const char* const every = std::getenv("EVERY");
-  const int step = every ? std::atoi(every) : 110;
-  for (int command = every ? 0 : 20; IsStruckAt(command); command += step) {
+  constexpr int kMost = 300;
+  std::vector<int> commands = {40, 130};
+  if (const char* every = std::getenv("EVERY")) {
+    for (commands = {0}; commands.back() < kMost;)
+      commands.push_back(commands.back() + std::atoi(every));
+  }
+  for (const int command : commands) {
     SCOPED_TRACE(command);
+    if (!IsStruckAt(command)) break;
     ExpectUsable();
     Lock();
   }
@@ -254,8 +290,12 @@ TEST_P(ResetInTrouble, LeavesANewDrive) {
       product.Crash();
     } else {
       Macctl("detach usb-nvme");
+      Macctl("attach usb-sata");  // gets its number
+      const auto others = AllBut(kDrive);
       Macctl("set prompt grant");
       EXPECT_NE(Hears(), kReverted) << setUp;
+      EXPECT_EQ(AllBut(kDrive), others) << setUp;
+      Macctl("detach usb-sata");
     }
     ComesBack();
     EXPECT_TRUE(TakesPassword()) << setUp;
