@@ -47,6 +47,7 @@ class Forgotten : public testing::Test {
         {{"model", product::IdentityOf(kDrive).model}, {"version", "00010203"}, {"size", size}});
   }
   void Lock() {
+    if (Mode() == 4) return;
     Macctl("drive usb-nvme mode=3 password=forgotten area=7");
     Macctl("cycle usb-nvme");
     AwaitDrive();
@@ -179,7 +180,7 @@ TEST_F(Forgotten, DriveKeepsEverythingUnlessItsOwnerWantsTheReset) {
 
 TEST_F(Forgotten, DriveKeepsEverythingWhenItsOwnerCancels) {
   const std::string layout = LayoutOf(kDrive);
-  Offer("100663296");  // takes a while
+  Offer("67108864");  // takes a while
   product.Rescan();
   for (const char* stage : {"2_RIRA_Download_SArea", "3_RIRA_Prepare_For_PSID_Revert"}) {
     Order(kRevert);
@@ -222,10 +223,10 @@ TEST_F(Forgotten, DriveWithoutItsImageIsRecovered) {
 TEST_F(Forgotten, DriveThatRefusesCanBeResetAgain) {
   for (const char* command : {"40", "130"}) {
     SCOPED_TRACE(command);
+    Lock();
     Macctl(std::string("fault drive.scsi usb-nvme key=5 asc=0x24 skip=") + command);
     EXPECT_EQ(Do(kRevert), kNotReverted);
     ExpectUsable();
-    Lock();
   }
 }
 
@@ -270,9 +271,9 @@ TEST_P(ResetInTrouble, CanBeBroughtToItsEnd) {
   }
   for (const int command : commands) {
     SCOPED_TRACE(command);
+    Lock();
     if (!IsStruckAt(command)) break;
     ExpectUsable();
-    Lock();
   }
 }
 
@@ -283,6 +284,7 @@ TEST_P(ResetInTrouble, LeavesANewDrive) {
       {"fault relink.back usb-nvme seconds=10", [] { return DiskOf(kDrive).empty(); }},
       {"set prompt hold", [&] { return Macctl("show prompts").size() > prompts; }}};
   for (const auto& [setUp, isReached] : steps) {
+    Lock();
     Macctl(setUp);
     Order(kRevert);
     ASSERT_TRUE(mac::machine::Await(isReached, 1h)) << setUp;
@@ -299,7 +301,6 @@ TEST_P(ResetInTrouble, LeavesANewDrive) {
     }
     ComesBack();
     EXPECT_TRUE(TakesPassword()) << setUp;
-    Lock();
   }
 }
 
