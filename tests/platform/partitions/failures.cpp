@@ -110,6 +110,7 @@ TEST(Administrator, GrantsNothingOnADriveThatCameMeanwhile) {
     Macctl("set prompt hold");
     auto done = std::async(std::launch::async, step);
     ASSERT_TRUE(mac::machine::Await([&] { return PromptCount() > asked; }, std::chrono::hours(24)));
+    EXPECT_THAT(LayoutOf("usb-sata"), HasSubstr("(not mounted)")) << "files on it would be lost";
     Macctl("detach usb-sata");
     Macctl("attach sata");
     const auto drives = AllBut("usb-sata");
