@@ -20,8 +20,10 @@ class UnmountedDisk {
   UnmountedDisk(const UnmountedDisk&) = delete;
   UnmountedDisk& operator=(const UnmountedDisk&) = delete;
 
-  explicit operator bool() const { return unmounted_; }  // false: a volume stayed mounted
-  void Forget() { volumes_.clear(); }                    // they are no more
+  explicit operator bool() const {
+    return unmounted_;
+  }                                    // false: a volume stayed mounted, or the drive left
+  void Forget() { volumes_.clear(); }  // they are no more
 
  private:
   const WholeDrive drive_;
