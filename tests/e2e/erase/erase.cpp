@@ -205,10 +205,10 @@ TEST_F(InTrouble, CanBeRepeatedAfterACrash) {
     Macctl(setUp);
     Order(kDrive, true);
     await();
-    product.Crash();
-    Macctl("set prompt grant");
-    Await([] { return !DiskOf("usb-nvme").empty(); });
-    product.Rescan();
+    product.Crash([] {
+      Macctl("set prompt grant");
+      Await([] { return !DiskOf("usb-nvme").empty(); });
+    });
     EXPECT_EQ(Erase(kDrive, true), kErased) << setUp;
     EXPECT_EQ(LayoutOf("usb-nvme"), kFormatted) << setUp;
   }
