@@ -129,7 +129,7 @@ bool _CreateExfatVolWithAlocSize(const ChangedDisk& disk, const NewVolumes& volu
   if (unmounted.empty()) return disk.IsThere();
 
   mac::AuthorizationRef rights;
-  const Answer answer = AskAdministrator(kSetChosenAllocationSize, rights);
+  const Answer answer = AskAdministrator(disk, kSetChosenAllocationSize, rights);
   bool done = answer != Answer::NotAsked;
   for (const NewExFatOrApfsPartition& volume : unmounted) {
     if (!disk.IsThere()) return false;
@@ -153,6 +153,13 @@ bool _CheckIfApfsFound(const ChangedDisk& disk, int count, const MeantContainer&
   }
   TP_LOG(kDiskModule, Failure, L"Failed to mount the APFS partition after format");
   return false;
+}
+
+Answer AskAdministrator(const ChangedDisk& disk, const PrivilegedStep& step,
+                        mac::AuthorizationRef& rights) {
+  const std::vector<mac::io_service_t> before = disk.Partitions();
+  const Answer answer = AskAdministrator(step, rights);
+  return disk.Partitions() == before ? answer : Answer::NotAsked;
 }
 
 bool FormatExFat(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
