@@ -23,9 +23,11 @@ ERASEFEAT::ERASEFEAT()
                         {SEPresMsg::kMakeUSB, &ERASEFEAT::MakeUSB},
                         {SEPresMsg::kEraseRIRA, &ERASEFEAT::EraseRIRA},
                         {SEPresMsg::kRelinkRIRA, &ERASEFEAT::RelinkRIRA}}),
-      logic_(LoadAsFeature<CreateSecureEraseFunction>(kModule, __func__, "ERASELOGIC",
-                                                      "CreateNew_SecureErase")) {
-  if (!logic_) return;
+      logic_(LoadObject<CreateSecureEraseFunction>("ERASELOGIC", "CreateNew_SecureErase")) {
+  if (!logic_) {
+    TP_LOG(kModule, Failure, "Failed to make Secure Delete BL");
+    return;
+  }
   logic_->SetProgressCallBackFunc([this](unsigned char value) { _UpdateSEProgress(value); });
 }
 
@@ -102,7 +104,7 @@ ERASEFEAT::Outcome ERASEFEAT::Erase(const WholeDrive& drive, uint8_t diskIndex) 
   if (host_->GetDIM()->GetIntfTypeOfDev(diskIndex) == DIM_USB_NVME) {
     disk.emplace(drive, *host_->GetCPLManager());
     if (!*disk) {
-      TP_LOG_AS(kCommand, kModule, Failure, "Erase RIRA failed, a volume is in use");
+      TP_LOG_AS(kCommand, kModule, Failure, "Erase RIRA failed, the disk could not be unmounted");
       return {SEFeatMsg::kNotErased, SEFeatMsg::kNoDetail};
     }
   }
