@@ -66,20 +66,21 @@ void Scans::Refresh() {
   if (!initialised_.valid()) return;
   UIMgrState& state = manager_.state;
   const UpdateGate::Announced announced = state.updateGate.Announce();
-  if (!announced && rescanWaits_.exchange(true)) return;  // one after the update is enough
-  if (announced) ++state.scanInProgress;
+  const bool waits = state.updateGate.IsUpdating();
+  if (waits && rescanWaits_.exchange(true)) return;  // one after the update is enough
+  if (!waits) ++state.scanInProgress;
   TP_LOG(L"UIMGR", Info, L"Rescan initiated");
   const bool started = AtBoundary(L"UIMGR", __func__, [&] {
-    rescans_.Start([this, announced] {
-      if (announced) return _RefreshThread();
+    rescans_.Start([this, announced, waits] {
+      if (!waits) return _RefreshThread();
       _RefreshAfterUpdate();
     });
   });
   if (started) return;
-  if (announced) {
-    --state.scanInProgress;
-  } else {
+  if (waits) {
     rescanWaits_ = false;
+  } else {
+    --state.scanInProgress;
   }
 }
 
@@ -172,10 +173,10 @@ void Scans::_FirstScanAndPostRoutine() {
 }
 
 void Scans::_RefreshAfterUpdate() {
-  const UpdateGate::Announced announced = manager_.state.updateGate.AnnounceLater();
-  if (announced) ++manager_.state.scanInProgress;
+  const bool begins = manager_.state.updateGate.AwaitUpdate();
+  if (begins) ++manager_.state.scanInProgress;
   rescanWaits_ = false;
-  if (announced) _RefreshThread();
+  if (begins) _RefreshThread();
 }
 
 void Scans::_RefreshThread() {

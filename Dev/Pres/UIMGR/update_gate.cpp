@@ -20,24 +20,24 @@ void UpdateGate::unlock() {
 
 UpdateGate::Announced UpdateGate::Announce() {
   std::lock_guard lock(mutex_);
-  return updating_ ? nullptr : Add();
-}
-
-UpdateGate::Announced UpdateGate::AnnounceLater() {
-  std::unique_lock lock(mutex_);
-  const unsigned ends = ends_;
-  changed_.wait(lock, [&] { return !updating_ || ends_ != ends; });
-  return ends_ == ends ? Add() : nullptr;
-}
-
-// With `mutex_` locked.
-UpdateGate::Announced UpdateGate::Add() {
   ++announced_;
   return Announced(this, [](UpdateGate* gate) {
     std::lock_guard lock(gate->mutex_);
     --gate->announced_;
     gate->changed_.notify_all();
   });
+}
+
+bool UpdateGate::IsUpdating() {
+  std::lock_guard lock(mutex_);
+  return updating_;
+}
+
+bool UpdateGate::AwaitUpdate() {
+  std::unique_lock lock(mutex_);
+  const unsigned ends = ends_;
+  changed_.wait(lock, [&] { return !updating_ || ends_ != ends; });
+  return ends_ == ends;
 }
 
 void UpdateGate::End() {

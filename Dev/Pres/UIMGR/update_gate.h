@@ -1,8 +1,8 @@
 // Keeps updates and scans apart.
 //
-// A scan that is asked for while no update runs has its turn before later updates, so it counts as
-// running at once. One that comes while an update runs may have to wait for minutes: it only counts
-// from its turn on, and until then nobody is held up by it.
+// A scan that is asked for has its turn before later updates. While no update runs it counts as
+// running at once. One that comes during an update may have to wait for minutes: it only counts
+// from its turn on, and until then nobody but those later updates is held up by it.
 
 #pragma once
 
@@ -17,12 +17,13 @@ class UpdateGate {
   bool try_lock();
   void unlock();
 
-  // Until the last copy has gone, no update begins.
+  // A scan is asked for. Until the last copy has gone, no update begins.
   using Announced = std::shared_ptr<void>;
-  // A scan is asked for. Null: an update runs.
   Announced Announce();
-  // Waits for its end. Null: `End` has come first.
-  Announced AnnounceLater();
+  bool IsUpdating();
+  // Whoever has announced a scan waits for the end of the update that runs. False: `End` has come
+  // first.
+  bool AwaitUpdate();
 
   // The turn of an announced scan. Waits for the scan that runs.
   class Scan {
@@ -33,11 +34,9 @@ class UpdateGate {
     const std::lock_guard<std::mutex> turn_;
   };
 
-  void End();  // of all who wait in AnnounceLater
+  void End();  // of all who wait in AwaitUpdate
 
  private:
-  Announced Add();
-
   std::mutex scan_;
   std::mutex mutex_;
   std::condition_variable changed_;

@@ -136,6 +136,22 @@ TEST_F(Scanning, ARescanFollowsTheUpdateThatRuns) {
                   "end 1 running 0"));
 }
 
+// However many updates somebody has asked for, the user waits for one.
+TEST_F(Scanning, ARescanComesBeforeLaterUpdates) {
+  manager->Init("Eng", nullptr);
+  AtEnd({});
+  onUpdate = [&](const std::string& run) {
+    modules.Note(run.c_str());
+    if (run == "application") manager->Refresh();
+  };
+  manager->UpdateTalveron();
+  manager->UpdateRIRA(3);
+  while (modules.Calls("portable").empty()) std::this_thread::yield();
+  EXPECT_THAT(AtEnd({"application", "ScanDevices 0", "portable"}),
+              ElementsAre("application", "ScanDevices 0", "portable 3"));
+  onUpdate = [](const std::string&) {};
+}
+
 TEST_F(Scanning, EndsInOrderWhateverAStepThrows) {
   server.throws = true;
   manager->Init("Eng", nullptr);
