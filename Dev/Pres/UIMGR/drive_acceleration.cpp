@@ -50,7 +50,7 @@ bool DriveAcceleration::DownloadVardenUpdate(const char* serialNumber, const wch
   U1_UpdateReqData request;
   if (!FindModule(tp_strutils::MBToWide(serialNumber), tp_strutils::WideToMB(featureCode), request))
     return false;
-  const std::shared_ptr<IVM> versions = common_.GetVerMgr();
+  const std::shared_ptr<IVM> versions = state_.verMgr.get();
   versions->GetTalveronCurrentVersion(request.talveronVersion);
   V1_UpdateResData answer;
   const WipeAtEnd wipe(answer.packageKey);
@@ -88,7 +88,7 @@ bool DriveAcceleration::ReplaceVardenUpdate() {
     return false;
   }
   versions->SetUpdateStatusComplete();
-  _RemoveUpdateAvailableFlag(common_, number_, version_);
+  _RemoveUpdateAvailableFlag(state_, number_, version_);
   return true;
 }
 
@@ -104,7 +104,7 @@ bool DriveAcceleration::ForceDeleteVardenUpdate() {
 
 void DriveAcceleration::WriteVARDENT3Data(std::string serialNumber, std::string targetVersion,
                                           uint8_t state) {
-  if (const std::shared_ptr<IVM> versions = common_.GetVerMgr())
+  if (const std::shared_ptr<IVM> versions = state_.verMgr.get())
     versions->CheckVARDENT3File(std::move(serialNumber), std::move(targetVersion), state);
 }
 

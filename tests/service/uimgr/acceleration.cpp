@@ -48,7 +48,7 @@ struct Acceleration : testing::Test {
     Rescan(server);
   }
   void Rescan(ModuleServer& next) {
-    std::atomic_store(&at.manager->state.verMgr, std::shared_ptr<IVM>(&next, [](IVM*) {}));
+    at.manager->state.verMgr.Set(std::shared_ptr<IVM>(&next, [](IVM*) {}));
   }
 
   ModuleServer server, next;

@@ -164,7 +164,7 @@ TEST_F(SecureAreas, FailureIsAnswered) {
 }
 
 TEST_F(SecureAreas, CancelWorksInEveryPhase) {
-  std::atomic<bool>& cancelled = at_.manager->GetIsPSIDRevertCancelled();
+  std::atomic<bool>& cancelled = at_.manager->state.psidRevertCancelled;
   const auto result = [&] {
     BeginRevert();
     return Result();

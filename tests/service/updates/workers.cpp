@@ -47,7 +47,7 @@ TEST(Application, FailureIsTheResult) {
       at.server.*step = before;
     }
   }
-  at.manager->state.verMgr = nullptr;
+  at.manager->state.verMgr.Set(nullptr);
   EXPECT_EQ(update(), "8");
 }
 

@@ -78,7 +78,7 @@ struct TestMac {
 
 struct Workshop : TestMac, Neighbourhood {
   Workshop() {
-    manager->state.verMgr = std::shared_ptr<IVM>(&server, [](IVM*) {});
+    manager->state.verMgr.Set(std::shared_ptr<IVM>(&server, [](IVM*) {}));
     manager->state.hostOps = platform.get();
   }
 
