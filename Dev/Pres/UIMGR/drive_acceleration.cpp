@@ -18,7 +18,7 @@ bool DriveAcceleration::FindModule(const std::wstring& serialNumber, const std::
                                    U1_UpdateReqData& request) {
   std::lock_guard lock(state_.listsMutex);
   unsigned number = kNoFeature;
-  const auto& drives = state_.additionalFeatList;
+  const auto& drives = state_.drives;
   const auto drive = std::find_if(drives.begin(), drives.end(),
                                   [&](const auto& row) { return row.sn == serialNumber; });
   if (drive != drives.end()) {
@@ -29,8 +29,8 @@ bool DriveAcceleration::FindModule(const std::wstring& serialNumber, const std::
       request.firmwareRevision = tp_strutils::WideToUTF8(drive->fr);
     }
   }
-  const auto feature = state_.addFeatList.find(number);
-  if (feature == state_.addFeatList.end()) {
+  const auto feature = state_.features.find(number);
+  if (feature == state_.features.end()) {
     TP_LOG_AS("_DownloadVardenUpdate", L"UIMGR", Failure,
               L"Invalid feature load request[" << number << L"]");
     return false;

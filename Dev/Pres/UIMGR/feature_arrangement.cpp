@@ -80,8 +80,8 @@ void FeatList::ArrangeFeatureList() {
   std::set<std::string> arrivals;
   {
     std::lock_guard lock(state_.listsMutex);
-    drives = state_.additionalFeatList;
-    arrivals = state_.deviceSeqList;
+    drives = state_.drives;
+    arrivals = state_.arrivals;
   }
 
   FEATMODULES& modules = *state_.featModules.get();
@@ -104,7 +104,7 @@ void FeatList::ArrangeFeatureList() {
   }
   {
     std::lock_guard lock(state_.listsMutex);
-    state_.additionalFeatList.swap(drives);
+    state_.drives.swap(drives);
   }
   TP_LOG(L"UIMGR", Info, L"Arrange feature list finished");
 }

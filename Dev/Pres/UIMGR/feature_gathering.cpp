@@ -268,8 +268,8 @@ void FeatList::GatherFeatureListFromVM() {
 
   {
     std::lock_guard lock(state_.listsMutex);
-    state_.additionalFeatList.swap(drives);
-    state_.addFeatList.swap(system);
+    state_.drives.swap(drives);
+    state_.features.swap(system);
   }
   _PrintLogFeatInfoForAll();
 }

@@ -28,7 +28,7 @@ void FeatList::LoadAllInstalledComponents() {
   std::vector<unsigned> features;
   {
     std::lock_guard lock(state_.listsMutex);
-    for (const auto& [number, feature] : state_.addFeatList)
+    for (const auto& [number, feature] : state_.features)
       if (number >= kFirstListed && !feature.info.isBLOnly) features.push_back(number);
   }
   for (const unsigned feature : features) LoadFeature(feature);
@@ -38,7 +38,7 @@ unsigned FeatList::LoadFeature(const unsigned& feature) {
   std::optional<std::string> plugin;
   {
     std::lock_guard lock(state_.listsMutex);
-    const FeatureMap& features = state_.addFeatList;
+    const FeatureMap& features = state_.features;
     const auto found = features.find(feature);
     if (found != features.end()) plugin = found->second.featFileName;
   }
@@ -56,7 +56,7 @@ void FeatList::_PrintLogFeatInfoForAll() {
   std::vector<AdditionalFeatureForOneDrive> drives;
   {
     std::lock_guard lock(state_.listsMutex);
-    drives = state_.additionalFeatList;
+    drives = state_.drives;
   }
   for (const AdditionalFeatureForOneDrive& drive : drives) {
     const auto has = [&](const std::string& code) {

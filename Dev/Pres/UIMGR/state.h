@@ -72,12 +72,12 @@ struct UIMgrState {
 
   // Guards what follows, and is only held to copy, change or swap. New lists are built aside.
   std::mutex listsMutex;
-  FeatureMap addFeatList;
-  std::vector<AdditionalFeatureForOneDrive> additionalFeatList;
-  std::vector<SystemNoticeInfo> sysNoticeList;
-  std::vector<std::wstring> notices;
-  std::string funcLinks;  // as a JSON array
-  std::set<std::string> deviceSeqList;
+  FeatureMap features;
+  std::vector<AdditionalFeatureForOneDrive> drives;
+  std::vector<SystemNoticeInfo> sysNotices;
+  std::vector<std::wstring> notices;  // the server's
+  std::string funcLinks;              // as a JSON array
+  std::set<std::string> arrivals;     // portable drives that came later, by serial number
   std::string language;
   std::wstring appCrashMessage;
 
@@ -123,9 +123,9 @@ inline void _RemoveUpdateAvailableFlag(UIMgrState& state, unsigned number,
     feature.info.loVersion = version;
   };
   std::lock_guard lock(state.listsMutex);
-  const auto found = state.addFeatList.find(number);
-  if (found != state.addFeatList.end()) mark(found->second);
-  for (AdditionalFeatureForOneDrive& drive : state.additionalFeatList)
+  const auto found = state.features.find(number);
+  if (found != state.features.end()) mark(found->second);
+  for (AdditionalFeatureForOneDrive& drive : state.drives)
     for (UIM_FuncInfo& feature : drive.funcList)
       if (feature.id == number) mark(feature);
 }

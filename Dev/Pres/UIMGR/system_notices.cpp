@@ -72,7 +72,7 @@ void FeatList::TakeServerNotices(IVM& versions) {
   AddDriveNotices(versions, notices);
   AddComputerNotices(versions, notices);
   std::lock_guard lock(state_.listsMutex);
-  state_.sysNoticeList.swap(notices);
+  state_.sysNotices.swap(notices);
 }
 
 void FeatList::AddNVMeDriverSysNotice(const unsigned& disk) {
@@ -107,7 +107,7 @@ void FeatList::AddDriveNotice(unsigned disk, const char* item, const char* feedb
   notice.model = drive->GetModelName();
   {
     std::lock_guard lock(state_.listsMutex);
-    state_.sysNoticeList.push_back(std::move(notice));
+    state_.sysNotices.push_back(std::move(notice));
   }
   DispatchSysNotice();
 }
@@ -116,7 +116,7 @@ void FeatList::DispatchSysNotice() {
   std::vector<SystemNoticeInfo> notices;
   {
     std::lock_guard lock(state_.listsMutex);
-    notices = state_.sysNoticeList;
+    notices = state_.sysNotices;
   }
   const std::string message = UIMNotiMsgSysNotice(std::move(notices)).ToStr();
   if (const auto notify = state_.notifyViewCb) notify(kSystemNotices, message.c_str());

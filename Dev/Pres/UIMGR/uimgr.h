@@ -87,12 +87,12 @@ class UIMgr : public IUIManager {
 
   // Copies of the lists.
   void GetAdditionalFeatureList(std::vector<AdditionalFeatureForOneDrive>& drives) override {
-    CopyOf(state.additionalFeatList, drives);
+    CopyOf(state.drives, drives);
   }
-  void GetFeatureList(FeatureMap& features) override { CopyOf(state.addFeatList, features); }
+  void GetFeatureList(FeatureMap& features) override { CopyOf(state.features, features); }
   void GetNotices(std::vector<std::wstring>& notices) override { CopyOf(state.notices, notices); }
   void GetSysCompNotices(std::vector<SystemNoticeInfo>& notices) override {
-    CopyOf(state.sysNoticeList, notices);
+    CopyOf(state.sysNotices, notices);
   }
   std::string GetFuncLinks() override;
   std::string Language();

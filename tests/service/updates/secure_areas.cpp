@@ -92,7 +92,7 @@ TEST_F(SecureAreas, WaitForTheirDrive) {
 
   // The next revert needs no server.
   EndRevert();
-  at_.manager->state.additionalFeatList.clear();
+  at_.manager->state.drives.clear();
   const Json::Value again = Ask(0, folder, answer["ZIP_PATH"].asString());
   EXPECT_EQ(again["REQ_RESULT"], 1);
   EXPECT_EQ(again["IMAGE_PATH"], image);

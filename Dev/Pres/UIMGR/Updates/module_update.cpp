@@ -75,7 +75,7 @@ class StorageAway {
 // The first drive that gets the update, and its entry for the feature.
 bool FindOffer(UIMgrState& state, const std::string& name, Drive& drive, UIM_FuncInfo& feature) {
   std::lock_guard lock(state.listsMutex);
-  for (const Drive& candidate : state.additionalFeatList) {
+  for (const Drive& candidate : state.drives) {
     for (const UIM_FuncInfo& entry : candidate.funcList) {
       if (entry.info.name != name || !entry.info.updateAvail) continue;
       drive = candidate;
@@ -89,7 +89,7 @@ bool FindOffer(UIMgrState& state, const std::string& name, Drive& drive, UIM_Fun
 // The system's own entry in place of the drive's.
 bool FindFeature(UIMgrState& state, UIM_FuncInfo& feature) {
   std::lock_guard lock(state.listsMutex);
-  const FeatureMap& features = state.addFeatList;
+  const FeatureMap& features = state.features;
   const auto found = features.find(feature.id);
   if (found == features.end()) return false;
   feature = found->second;

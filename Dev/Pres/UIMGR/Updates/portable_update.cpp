@@ -170,7 +170,7 @@ void RemoveOffers(UIMgrState& state, unsigned disk) {
   const Owned<IDIComm> record(state.featModules.get()->GetDIM()->GetNewDiskInfo_Common(disk));
   if (!record) return;
   std::lock_guard lock(state.listsMutex);
-  for (Drive& drive : state.additionalFeatList) {
+  for (Drive& drive : state.drives) {
     if (drive.index != disk) continue;
     drive.phyNumber = record->GetPhysicalDriveNumber();
     drive.fr = tp_strutils::UTF8ToWide(record->GetFWRevision());

@@ -12,7 +12,7 @@ using tp_strutils::WideToUTF8;
 
 std::optional<Drive> UpdateRun::FindDrive(unsigned disk) const {
   std::lock_guard lock(state.listsMutex);
-  const std::vector<Drive>& drives = state.additionalFeatList;
+  const std::vector<Drive>& drives = state.drives;
   const auto found = std::find_if(drives.begin(), drives.end(),
                                   [&](const Drive& drive) { return drive.index == disk; });
   if (found == drives.end()) return {};
