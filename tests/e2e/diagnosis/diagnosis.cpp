@@ -184,7 +184,8 @@ TEST(PulledDrive, LeavesItsFindingsToNobody) {
 TEST(Commands, ThatWriteNameTheirDrive) {
   Diagnosis diagnosis({"usb-sata"});
   for (const int command : {kRecoverFullScan, kShortScan, kRecoverShortScan}) {
-    for (const char* disk : {"", R"(,"DISK_INDEX":77)", R"(,"DISK_INDEX":256)"}) {
+    for (const char* disk :
+         {"", R"(,"DISK_INDEX":null)", R"(,"DISK_INDEX":77)", R"(,"DISK_INDEX":256)"}) {
       diagnosis.Product::Order(
           ParseJson(R"({"CMD_TYPE":)" + std::to_string(command) + disk + "}").value());
       EXPECT_EQ(diagnosis.Says(kRefused)["DISK_INDEX"], 255) << command << disk;
