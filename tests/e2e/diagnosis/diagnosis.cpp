@@ -332,7 +332,8 @@ TEST(ShortScan, NeedsAVolumeWithRoom) {
   }
 }
 
-// Block 884 changes after it was written, and before it is read.
+// Block 884 changes after it was written, and before it is read. The drive is away for a while, and
+// somebody looks at it, before it is repaired.
 TEST(ShortScan, FindsAndRepairsWhatChangesOnTheDrive) {
   Diagnosis diagnosis({"usb-sata"});
   const unsigned disk = diagnosis.IndexOf("usb-sata");
@@ -343,6 +344,10 @@ TEST(ShortScan, FindsAndRepairsWhatChangesOnTheDrive) {
   std::fstream file(TestFiles()[0], std::ios::binary | std::ios::in | std::ios::out);
   file.seekp(-8, std::ios::end).write("changed", 8).flush();
   EXPECT_EQ(diagnosis.Says(kShortScanEnded)["ERR_TYPE"], kFoundErrors);
+  file.close();
+  Macctl("detach usb-sata");
+  Macctl("attach usb-sata");
+  diagnosis.Rescan();
   EXPECT_EQ(Text(diagnosis.Order(kDiskInfo, disk, kInfo)["DISK_INFO"]["INTEG_CHECK_ERR"]), "884:1");
 
   const Json::Value recovery = diagnosis.Order(kRecoverShortScan, disk, kShortScanRecovered);

@@ -85,7 +85,10 @@ FeatureAnswer DIAGFEAT::DiskInfo(const DISPresMsg& command) {
   info.extendedTestTime = answers.extendedTestTime;
   info.selfTestLog = answers.selfTestLog;
   if (!info.isLocked) {
-    const UsableVolumes volumes = FindVolume(*platform, drive->GetVolumeInfoList(), !isAtWork);
+    // A file with changed blocks waits for its recovery. It has lost its lock if the drive was
+    // away.
+    const bool mayWrite = !isAtWork && info.integrityCheckErrors.empty();
+    const UsableVolumes volumes = FindVolume(*platform, drive->GetVolumeInfoList(), mayWrite);
     info.hasUsableVolume = volumes.areThere;
     info.hasEnoughSpace = !volumes.chosen.empty();
     info.areAllVolumesLocked = volumes.areAllLocked;
