@@ -1,5 +1,10 @@
 // A user doubts his drives, and has them diagnosed and repaired.
 
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 #include <deque>
 #include <fstream>
 #include <map>
@@ -345,8 +350,12 @@ TEST(ShortScan, FindsAndRepairsWhatChangesOnTheDrive) {
   file.seekp(-8, std::ios::end).write("changed", 8).flush();
   EXPECT_EQ(diagnosis.Says(kShortScanEnded)["ERR_TYPE"], kFoundErrors);
   file.close();
+  const fs::path path = TestFiles()[0];
   Macctl("detach usb-sata");
   Macctl("attach usb-sata");
+  fs::remove(path);  // as a file on a volume that has come back, nobody holds this one
+  std::ofstream{path};
+  fs::resize_file(path, 1 << 30);
   diagnosis.Rescan();
   EXPECT_EQ(Text(diagnosis.Order(kDiskInfo, disk, kInfo)["DISK_INFO"]["INTEG_CHECK_ERR"]), "884:1");
 
@@ -356,7 +365,8 @@ TEST(ShortScan, FindsAndRepairsWhatChangesOnTheDrive) {
   EXPECT_TRUE(TestFiles().empty());
 }
 
-// What a killed service leaves behind goes with the next scan. The user's files stay.
+// What a killed service leaves behind goes with the next scan. The user's files stay, and that of a
+// service which hasn't ended yet.
 TEST(ShortScan, LeavesNothingBehind) {
   Diagnosis diagnosis({"usb-sata"});
   const unsigned disk = diagnosis.IndexOf("usb-sata");
@@ -366,6 +376,8 @@ TEST(ShortScan, LeavesNothingBehind) {
   const fs::path volume = TestFiles()[0].parent_path();
   std::ofstream(volume / "ABC123TAL.tmp") << "of a service that was killed";
   std::ofstream(volume / "abc123TAL.tmp") << "the user's";
+  const int held = open((volume / "HELD12TAL.tmp").c_str(), O_CREAT | O_RDWR, 0600);
+  ASSERT_EQ(flock(held, LOCK_EX), 0);
   Macctl("detach usb-sata");
   EXPECT_EQ(diagnosis.Says(kShortScanEnded)["ERR_TYPE"], kFailed);
 
@@ -374,7 +386,9 @@ TEST(ShortScan, LeavesNothingBehind) {
   diagnosis.Order(kShortScan, disk, kStarted);
   diagnosis.Order(kStop, 0, kStopping);
   EXPECT_EQ(diagnosis.Says(kShortScanEnded)["ERR_TYPE"], kStopped);
-  EXPECT_EQ(TestFiles(), std::vector<fs::path>{volume / "abc123TAL.tmp"});
+  EXPECT_THAT(TestFiles(),
+              testing::UnorderedElementsAre(volume / "abc123TAL.tmp", volume / "HELD12TAL.tmp"));
+  close(held);
 }
 
 }  // namespace

@@ -62,8 +62,9 @@ FeatureAnswer DIAGFEAT::DiskInfo(const DISPresMsg& command) {
   info.capacity = drive->GetCapacity();
   info.maxLBA = drive->GetMaxLBA();
   info.sectorSize = drive->GetLogicalSectorSize();
-  info.interface = InterfaceOf(host_->GetDIM()->GetIntfTypeOfDev(disk));
-  if (host_->GetDIM()->GetIntfTypeOfDev(disk) == DIM_NVME) {
+  const eDIM_IntfType type = host_->GetDIM()->GetIntfTypeOfDev(disk);
+  info.interface = InterfaceOf(type);
+  if (type == DIM_NVME) {
     info.driver =
         DriverOf(*drive, Owned<IDINVMe>(host_->GetDIM()->GetNewDiskInfo_ExtNVMe(disk)).get());
   }

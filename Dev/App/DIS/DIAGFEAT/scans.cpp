@@ -8,7 +8,6 @@
 #include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/texts.h"
-#include "Dev/ZOR/ZORCommon/manager.h"
 
 namespace {
 
