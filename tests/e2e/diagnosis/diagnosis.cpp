@@ -343,6 +343,7 @@ TEST(ShortScan, FindsAndRepairsWhatChangesOnTheDrive) {
   Diagnosis diagnosis({"usb-sata"});
   const unsigned disk = diagnosis.IndexOf("usb-sata");
   diagnosis.Order(kShortScan, disk, kStarted);
+  diagnosis.Send("refresh");  // somebody wants to see all drives meanwhile
   while (diagnosis.Says(kBlock)["RESULT"]["BLK_NO"] != 884) {
   }
   ASSERT_EQ(TestFiles().size(), 1);
