@@ -8,7 +8,7 @@
 namespace {
 
 constexpr wchar_t kModule[] = L"BACKUPFEAT";
-constexpr std::chrono::seconds kBetweenBatches{1};
+constexpr std::chrono::milliseconds kBetweenBatches{200};
 
 }  // namespace
 

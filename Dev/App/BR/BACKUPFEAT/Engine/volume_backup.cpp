@@ -7,6 +7,7 @@
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
+#include "Dev/Foun/together.h"
 #include "mac/disks.h"
 
 namespace fs = ghc::filesystem;
@@ -36,10 +37,11 @@ VolumeBackup::VolumeBackup(const ICPLManager& platform, const std::string& seria
       disk_(DiskObject(platform)) {}
 
 BRFeatMsg::Error VolumeBackup::Find(const BRCommon::BACKUP_INFO& chosen) {
-  const BRFeatMsg::Error error = FindTarget(chosen.targetVolInfo);
+  // Each asks the host questions that take their time.
+  BRFeatMsg::Error error = BRFeatMsg::kFailed;
+  RunTogether(kModule, {[&] { error = FindTarget(chosen.targetVolInfo); },
+                        [&] { ChooseSources(chosen.backupFolderInfo); }});
   if (error != BRFeatMsg::kDone) return error;
-
-  ChooseSources(chosen.backupFolderInfo);
   if (sources_.empty() && !chosen.backupFolderInfo.srcFolderList.empty()) {
     return BRFeatMsg::kInaccessible;
   }
