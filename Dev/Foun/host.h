@@ -80,7 +80,7 @@ class SystemUtilsImplMac {
 
   // Questions to the host's tools. They block until the answer is there.
   static std::string GetOSName();          // "macOS Sonoma 14.5"
-  static std::string GetOSAppThemeMode();  // "Dark" or "Light"
+  static std::string GetOSAppThemeMode();  // "Dark" or "Light"; empty when nobody can tell now
   static void GetHostUUID(std::wstring& out);
   // The device of the volume that holds `path`, such as "disk1s1"; empty when there is none.
   static void GetDiskIdentifier(std::string& out, const std::string& path);

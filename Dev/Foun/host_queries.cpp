@@ -42,8 +42,9 @@ std::string SystemUtilsImplMac::GetOSName() {
 }
 
 std::string SystemUtilsImplMac::GetOSAppThemeMode() {
-  const std::string style = runCommand("defaults read -g AppleInterfaceStyle");
-  return style.find("Dark") != std::string::npos ? "Dark" : "Light";
+  const auto style = mac::ShellOutput("defaults read -g AppleInterfaceStyle");
+  if (!style) return "";
+  return style->find("Dark") != std::string::npos ? "Dark" : "Light";
 }
 
 void SystemUtilsImplMac::GetHostUUID(std::wstring& out) {
@@ -54,7 +55,8 @@ void SystemUtilsImplMac::GetDiskIdentifier(std::string& out, const std::string& 
   out.clear();
   const std::string device = MountedDevice(ProgramOutput("/bin/df", {"--", path}).value_or(""));
   if (device.empty()) return;
-  std::istringstream lines(ProgramOutput("/usr/sbin/diskutil", {"info", device}).value_or(""));
+  std::istringstream lines(
+      ProgramOutput("/usr/sbin/diskutil", {"info", device}, "diskutil " + device).value_or(""));
   for (std::string line; out.empty() && std::getline(lines, line);) {
     std::string first, second;
     std::istringstream words(line);

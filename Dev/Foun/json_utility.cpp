@@ -4,6 +4,11 @@
 
 namespace JsonUtility {
 
+std::vector<uint8_t> BytesOf(const std::wstring& text) {
+  const std::string bytes = tp_strutils::WideToUTF8(text);
+  return {bytes.begin(), bytes.end()};
+}
+
 Json::Value MakeJsonFromByteVector(const std::vector<uint8_t>& bytes) {
   Json::Value numbers;
   for (const uint8_t byte : bytes) numbers.append(static_cast<Json::UInt>(byte));

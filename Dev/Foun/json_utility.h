@@ -11,6 +11,9 @@
 
 namespace JsonUtility {
 
+// In UTF-8.
+std::vector<uint8_t> BytesOf(const std::wstring& text);
+
 // Null for no bytes.
 Json::Value MakeJsonFromByteVector(const std::vector<uint8_t>& bytes);
 

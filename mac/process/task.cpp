@@ -15,6 +15,7 @@
 
 #include "mac/clock.h"
 #include "mac/process.h"
+#include "mac/questions.h"
 #include "mac/process/spawn.h"
 #include "mac/process/table.h"
 
@@ -218,8 +219,7 @@ std::optional<std::string> ShellOutput(const std::string& text) {
   NSTask shell;
   shell.launchPath = "/bin/sh";
   shell.arguments = {"-c", text};
-  if (!shell.launch()) return {};
-  shell.waitUntilExit();
+  if (!runToItsEnd(shell)) return {};
   std::string output = shell.output();
   return IsUtf8(output) ? std::optional(output) : std::nullopt;
 }

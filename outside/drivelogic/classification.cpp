@@ -1,6 +1,5 @@
 #include "outside/drivelogic/classification.h"
 
-#include "Dev/Foun/filesystem.h"
 #include "Dev/Foun/texts.h"
 #include "outside/drivelogic/folder_walk.h"
 #include "outside/drivelogic/volumes.h"

@@ -45,7 +45,7 @@ class DriveLogic : public IDRIVELOGIC {
   void StartClassifyScan(const std::string& path, uint64_t usedSpace,
                          uint64_t totalSpace) override {
     CLASSIFY_SCAN_RESULT result{DRIVELOGIC_BUSY, path, 0, 0, totalSpace, usedSpace, {}};
-    AtBoundary(kModule, __func__, [&] {
+    const bool isQueued = AtBoundary(kModule, __func__, [&] {
       if (isScanning_.exchange(true)) return Report(result);
       scans_.Start([this, result]() mutable {
         result.result = static_cast<int32_t>(
@@ -54,6 +54,7 @@ class DriveLogic : public IDRIVELOGIC {
         Report(result);
       });
     });
+    if (!isQueued) isScanning_ = false;  // the next one may have better luck
   }
   void ClearClassifyScanResults() override { classification_.Forget(); }
   IClassifyResult* GetVolumeClassifyResult(const std::string& volume) override {

@@ -22,7 +22,9 @@ std::optional<unsigned> Places::Find(uint64_t disk) const {
 }
 
 std::optional<unsigned> Places::Give(uint64_t disk, const std::optional<Identity>& drive) {
-  const auto isIts = [&](const Place& place) { return drive && place.drive == drive; };
+  const auto isIts = [&](const Place& place) {
+    return drive && place.drive == drive && !IsInRegistry(place.disk);
+  };
   auto place = std::find_if(places_.begin(), places_.end(), isIts);
   if (place == places_.end() && places_.size() < kMost) place = places_.emplace(place);
   if (place == places_.end()) {

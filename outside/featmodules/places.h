@@ -41,12 +41,12 @@ class Places {
 
   // Each scan begins, and tells which drives are there.
   void BeginScan() { ++scan_; }
-  void See(unsigned index) { places_[index].lastSeen = scan_; }
+  void See(unsigned index) { PutBack(index, places_[index].disk); }
 
  private:
   struct Place {
     uint64_t disk = 0;
-    std::optional<Identity> drive;  // once it has left
+    std::optional<Identity> drive;  // once it isn't listed any more
     unsigned long lastSeen = 0;     // in which scan
   };
 

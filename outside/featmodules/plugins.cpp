@@ -97,6 +97,12 @@ struct PlugIn {
 
 int PlugIns::Load(unsigned feature, const std::string& name) {
   Lock lock(mutex_);
+  const int result = Load(lock, feature, name);
+  if (result == 2) held_.erase(feature);
+  return result;
+}
+
+int PlugIns::Load(Lock& lock, unsigned feature, const std::string& name) {
   while (const auto there = Find(lock, feature)) {
     if (there->name != name || there->givenUp) return 2;
     if (there->stage == Stage::kServing) return 6;
@@ -121,10 +127,16 @@ int PlugIns::Unload(unsigned feature) {
   Lock lock(mutex_);
   while (const auto plugin = Find(lock, feature)) {
     if (plugin->givenUp) return 2;
-    if (plugin->stage == Stage::kServing) plugin->Close();
+    if (plugin->stage == Stage::kServing) {
+      Hold(*plugin);
+      plugin->Close();
+    }
     const auto ending = [&] { return plugin->stage == Stage::kEnding || plugin->Settled(); };
     if (!mac::AwaitOther(changed_, lock, kPatience, ending)) {
-      if (plugin->stage == Stage::kClosing) plugin->stage = Stage::kServing;
+      if (plugin->stage == Stage::kClosing) {
+        plugin->stage = Stage::kServing;
+        TakeUp(*plugin);
+      }
       changed_.notify_all();
       return 2;
     }
@@ -146,7 +158,23 @@ int PlugIns::Send(const std::string& featureId, const std::string& json) {
     plugin->wake.notify_all();
     return 1;
   }
+  for (auto& [feature, away] : held_) {
+    if (away.id != featureId) continue;
+    away.commands.push_back(json);
+    return 1;
+  }
   return 2;
+}
+
+void PlugIns::Hold(PlugIn& plugin) {
+  held_[plugin.feature] = {plugin.id, std::move(plugin.commands)};
+}
+
+void PlugIns::TakeUp(PlugIn& plugin) {
+  auto away = held_.extract(plugin.feature);
+  if (away.empty() || away.mapped().id != plugin.id) return;
+  plugin.commands = std::move(away.mapped().commands);
+  plugin.wake.notify_all();
 }
 
 bool PlugIns::End() {
@@ -206,6 +234,7 @@ bool PlugIns::Enter(PlugIn& plugin, const char* id) {
   plugin.id = id;
   plugin.stage = Stage::kServing;
   plugin.served = true;
+  TakeUp(plugin);
   changed_.notify_all();
   return true;
 }

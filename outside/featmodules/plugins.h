@@ -7,6 +7,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -32,6 +33,15 @@ class PlugIns {
  private:
   using Lock = std::unique_lock<std::mutex>;
 
+  // Commands for a plug-in that is away until it is loaded again.
+  struct Held {
+    std::string id;
+    std::deque<std::string> commands;
+  };
+
+  int Load(Lock&, unsigned feature, const std::string& name);
+  void Hold(PlugIn&);
+  void TakeUp(PlugIn&);
   void Live(PlugIn&);
   bool Make(PlugIn&);
   bool Enter(PlugIn&, const char* id);
@@ -42,5 +52,6 @@ class PlugIns {
   IFeatCommonObjs& lent_;
   std::mutex mutex_;  // guards the table and all that is in it
   std::condition_variable changed_;
-  std::map<unsigned, std::shared_ptr<PlugIn>> plugins_;  // by feature number
+  std::map<unsigned, std::shared_ptr<PlugIn>> plugins_;  // by feature number,
+  std::map<unsigned, Held> held_;                        // and so are these
 };

@@ -15,6 +15,7 @@ namespace {
 
 constexpr wchar_t kModule[] = L"FEATMODULES";
 constexpr std::chrono::seconds kLongest{20};  // that a drive may be away
+constexpr std::chrono::seconds kPatience{5};  // of real time, however fast the Mac's clock runs
 
 // Memory cards and flash drives often share their serial numbers.
 bool KeepsItsName(const ISILDevIndex& drive) {
@@ -140,7 +141,7 @@ void Storage::Rescan(const std::function<Owned<ISILDevIndexList>()>& scan) {
 // False: a drive was away in between, and nothing is shown.
 bool Storage::Show(Owned<ISILDevIndexList> found, unsigned returns) {
   const FoundDrives present = StillThere(found.get());
-  RememberThoseWhoLeft();
+  RememberThoseWhoLeft(present);
 
   std::unique_lock lock(mutex_);
   std::map<uint64_t, std::optional<Identity>> newDrives;  // by their disks
@@ -198,9 +199,14 @@ std::optional<Identity> Storage::IdentityAt(unsigned index) const {
   return Identity{record->GetSerialNo(), record->GetModelName()};
 }
 
-void Storage::RememberThoseWhoLeft() {
+// They lose their records now.
+void Storage::RememberThoseWhoLeft(const FoundDrives& present) {
   for (unsigned i = 0; i < drives.GetCount(); ++i) {
-    if (drives.At(i).index == nullptr || drives.IsThere(i)) continue;
+    const FoundDrive listed = drives.At(i);
+    const bool isPresent = std::any_of(present.begin(), present.end(), [&](const auto& drive) {
+      return drive.disk == listed.disk;
+    });
+    if (listed.index == nullptr || isPresent) continue;
     const std::optional<Identity> drive = IdentityAt(i);
     const std::lock_guard lock(mutex_);
     places_.Remember(i, drive);
@@ -229,28 +235,35 @@ class Storage::Away {
 
 // Waits until no drive is away. How many have been.
 unsigned Storage::AwaitReturns() {
+  const mac::Deadline limit(2 * kLongest, 2 * kPatience);
   std::unique_lock lock(mutex_);
-  mac::AwaitOther(returned_, lock, 2 * kLongest, [this] { return away_ == 0; });
+  while (away_ > 0 && limit.Left().count() > 0)
+    returned_.wait_for(lock, std::chrono::milliseconds(10));
   return returns_;
 }
 
 eZOR_Err Storage::AwaitReturn(unsigned index) {
+  if (!IsBackInTime(index)) return ZOR_OUT_OF_RANGE;
+  records_->UpdateVolumeAndPartitionInfo();
+  records_->UpdateOneDiskInfo(static_cast<unsigned char>(index));
+  return ZOR_OK;
+}
+
+bool Storage::IsBackInTime(unsigned index) {
   const Away away(*this);
   std::optional<Identity> drive = IdentityAt(index);
   if (!drive) {  // a scan may have missed it already
     const std::lock_guard lock(mutex_);
     drive = places_.Remembered(index);
   }
-  if (!drive) return ZOR_OUT_OF_RANGE;
-  const mac::Deadline deadline(kLongest, std::chrono::seconds(2));
+  if (!drive) return false;
+  const mac::Deadline deadline(kLongest, kPatience);
   std::set<uint64_t> others;
   while (!TakeBack(index, *drive, others)) {
-    if (deadline.Left().count() == 0) return ZOR_OUT_OF_RANGE;
+    if (deadline.Left().count() == 0) return false;
     mac::Sleep(std::chrono::milliseconds(100));
   }
-  records_->UpdateVolumeAndPartitionInfo();
-  records_->UpdateOneDiskInfo(static_cast<unsigned char>(index));
-  return ZOR_OK;
+  return true;
 }
 
 // Looks at new devices alone, and at those that are others' only once. False: it isn't among them.

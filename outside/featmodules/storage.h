@@ -85,9 +85,10 @@ class Storage {
 
   unsigned AwaitReturns();
   bool Show(Owned<ISILDevIndexList> found, unsigned returns);
-  void RememberThoseWhoLeft();
+  void RememberThoseWhoLeft(const FoundDrives& present);
   std::optional<Identity> IdentityAt(unsigned index) const;
   std::optional<Identity> Ask(const ISILDevIndex& drive) const;
+  bool IsBackInTime(unsigned index);
   bool TakeBack(unsigned index, const Identity& drive, std::set<uint64_t>& others);
   void Publish(FoundDrives drives, Owned<ISILDevIndexList> found);
 

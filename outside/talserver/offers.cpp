@@ -16,9 +16,10 @@ namespace fs = ghc::filesystem;
 
 namespace {
 
-enum Kinds : unsigned { kOthers = 0, kInternal = 1, kPortable = 2 };
+enum Kinds : unsigned { kOthers = 0, kInternal = 1, kPortable = 2, kUsbNvme = 4 };
 
-// Features for some of the maker's drives. All others are for every drive.
+// Features for some of the maker's drives: those that one of its rows means. All others are for
+// every drive.
 struct Target {
   const char* code;
   unsigned kinds;
@@ -29,15 +30,27 @@ constexpr Target kTargets[] = {
     {"PO", kInternal | kPortable, 0},
     {"PR", kInternal | kPortable, 0},
     {"SE", kInternal, product::kSecureErase},
+    {"SE", kUsbNvme, 0},
     {"VARDEN", kInternal, product::kAcceleration},
     {"RIRA", kPortable, 0},
 };
 
-// Null for a feature for every drive.
-const Target* TargetOf(const std::string& code) {
-  const auto* const found = std::find_if(std::begin(kTargets), std::end(kTargets),
-                                         [&](const Target& target) { return code == target.code; });
-  return found == std::end(kTargets) ? nullptr : found;
+bool IsForEveryDrive(const std::string& code) {
+  return std::none_of(std::begin(kTargets), std::end(kTargets),
+                      [&](const Target& target) { return code == target.code; });
+}
+
+unsigned KindsOf(product::Attachment attachment) {
+  if (attachment <= product::Attachment::Nvme) return kInternal;
+  if (attachment >= product::Attachment::Card) return kOthers;
+  return attachment == product::Attachment::UsbNvme ? kPortable | kUsbNvme : kPortable;
+}
+
+bool IsFor(const product::ModelLine& line, const std::string& code) {
+  return std::any_of(std::begin(kTargets), std::end(kTargets), [&](const Target& target) {
+    return code == target.code && (target.kinds & KindsOf(line.attachment)) != 0 &&
+           (line.abilities & target.ability) == target.ability;
+  });
 }
 
 // Of the plug-in beside this program; "": there is none.
@@ -107,7 +120,7 @@ Versions Features(const Catalogue& catalogue) {
 Json::Value CommonFunctions(const Catalogue& catalogue, const Versions& features) {
   std::map<std::string, Json::Value> functions;
   for (const auto& [code, version] : features) {
-    if (!TargetOf(code)) functions[code] = Function(code, version);
+    if (IsForEveryDrive(code)) functions[code] = Function(code, version);
   }
   const Json::Value& installer = catalogue.Update("INSTALLER");
   if (!installer.isNull())
@@ -171,15 +184,9 @@ class Model {
   }
 
   Json::Value Functions(const std::string& revision) const {
-    const unsigned kind = Kind() <= product::Attachment::Nvme  ? kInternal
-                          : Kind() < product::Attachment::Card ? kPortable
-                                                               : kOthers;
     Json::Value list(Json::arrayValue);
     for (const auto& [code, version] : features_) {
-      const Target* const target = TargetOf(code);
-      if (target && (target->kinds & kind) != 0 &&
-          (family_.line->abilities & target->ability) == target->ability)
-        list.append(Function(code, version));
+      if (IsFor(*family_.line, code)) list.append(Function(code, version));
     }
     // Only what can be fetched. For firmware, an offer means that there is something newer; for a
     // bridge and a secure area, the product compares: it is told from which version to which, and

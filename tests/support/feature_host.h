@@ -50,7 +50,7 @@ class PlayedHost : public IFeatCommonObjs, public IFEATPOLICY {
   IDIM* GetDIM() override { return &drives; }
   ISIM* GetSIM() override { return nullptr; }
   ISILManager* GetZORManager() override { return nullptr; }
-  ISILDevIndexList* GetDevIndexList() override { return nullptr; }
+  ISILDevIndexList* GetDevIndexList() override { return &devices_; }
   const ICPLManager* GetCPLManager() override { return nullptr; }
   IMutex* GetScanLock() override { return &scanLock_; }
 
@@ -64,6 +64,7 @@ class PlayedHost : public IFeatCommonObjs, public IFEATPOLICY {
   PlayedDrives drives;
 
  private:
+  NoDevices devices_;
   inline static std::mutex s_mutex;
   inline static std::vector<Message> s_heard;
   RecursiveMutex scanLock_;

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "Dev/BL/DRIVEINFO/manager.h"
+#include "Dev/ZOR/ZORCommon/manager.h"
 
 // A drive is described by what it is; all else is 0, false or empty.
 struct PlayedDrive {
@@ -182,4 +183,11 @@ class PlayedDrives : public IDIM {
   Record* New(uint64_t i) const {
     return i < drives.size() && drives[i].hasRecord ? new Record(drives[i]) : nullptr;
   }
+};
+
+// The storage layer knows none of them.
+struct NoDevices : ISILDevIndexList {
+  void Release() override {}
+  unsigned GetCount() const override { return 0; }
+  eZOR_Err GetDevIndex(const ISILDevIndex**, unsigned) const override { return ZOR_OUT_OF_RANGE; }
 };

@@ -93,7 +93,7 @@ class PlayedModules : public FEATMODULES {
   IDIM* GetDIM() override { return &drives; }
   ISIM* GetSIM() override { return &host; }
   ISILManager* GetStorageManager() override { return nullptr; }
-  ISILDevIndexList* GetDevIndexList() override { return nullptr; }
+  ISILDevIndexList* GetDevIndexList() override { return &devices_; }
   int LoadZOR() override { return Note("LoadZOR"), 1; }
   int UnloadZOR() override { return Note("UnloadZOR"), 1; }
   int RefreshZOR() override { return Note("RefreshZOR"), 1; }
@@ -124,6 +124,7 @@ class PlayedModules : public FEATMODULES {
   }
 
  private:
+  NoDevices devices_;
   std::mutex mutex_;
   std::vector<std::string> calls_;
   std::function<void(const char*, const char*, bool)> receiver_;

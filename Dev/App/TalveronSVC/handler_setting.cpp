@@ -1,5 +1,6 @@
 #include "Dev/App/TalveronSVC/handler_setting.h"
 
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -43,11 +44,14 @@ void Answer(Request& request, Result result) {
   request.Answer(answer);
 }
 
-void AnswerValue(Request& request, bool known, const std::string& value) {
+Json::Value ValueMembers(bool known, const std::string& value) {
   Json::Value answer;
   answer["result"] = known ? kDone : kFailed;
   answer["value"] = value;
-  request.Answer(answer);
+  return answer;
+}
+void AnswerValue(Request& request, bool known, const std::string& value) {
+  request.Answer(ValueMembers(known, value));
 }
 
 bool IsNumber(const std::string& text) {
@@ -86,6 +90,25 @@ std::optional<bool> StoreSwitch(Request& request, const char* function, const wc
     return {};
   }
   return value == "on";
+}
+
+// Those that look for portable drives while the application doesn't run.
+void SwitchAgents(ICPLPSSDAppMgmt& agents, bool on) {
+  const struct {
+    bool (ICPLPSSDAppMgmt::*operation)();
+    const char* failure;
+    unsigned code;
+  } steps[2][2] = {
+      {{&ICPLPSSDAppMgmt::StartRIRAMonitor, "Failed to Start RIRA Monitor", 121},
+       {&ICPLPSSDAppMgmt::StartRIRATaskScheduler, "Failed to create RIRA Scheduled task", 122}},
+      {{&ICPLPSSDAppMgmt::KillRIRAMonitor, "Failed to kill RIRA Monitor", 119},
+       {&ICPLPSSDAppMgmt::DeleteRIRATaskScheduler, "Failed to delete RIRA Scheduled task", 120}},
+  };
+  for (const auto& [operation, failure, code] : steps[on]) {
+    if ((agents.*operation)()) continue;
+    TP_LOG_AS("Handle_CMD_setDefaultProgramForRIRAMgmt", kModule, Failure,
+              failure << ", error code:" << GetTalErrorCode(code));
+  }
 }
 
 }  // namespace
@@ -136,9 +159,13 @@ void HandlerSetting::Handle_CMD_setTemperatureUnit(Request& request) {
 
 void HandlerSetting::Handle_CMD_getAppTheme(Request& request) {
   if (const auto theme = Stored(request, L"AppTheme")) return AnswerValue(request, true, *theme);
-  const std::string theme = Host::GetOSAppThemeMode();
-  const bool stored = Store(request, L"AppTheme", theme);
-  AnswerValue(request, stored, stored ? theme : "");
+  request.AnswerLater([&service = request.service] {
+    const std::string theme = Host::GetOSAppThemeMode();
+    const bool stored =
+        !theme.empty() &&
+        service.WriteStringData(kSettingsPath, L"AppTheme", tp_strutils::UTF8ToWide(theme));
+    return ValueMembers(stored, stored ? theme : "");
+  });
 }
 
 void HandlerSetting::Handle_CMD_setAppTheme(Request& request) {
@@ -181,25 +208,17 @@ void HandlerSetting::Handle_CMD_getDefaultProgramForRIRAMgmt(Request& request) {
 void HandlerSetting::Handle_CMD_setDefaultProgramForRIRAMgmt(Request& request) {
   const auto on = StoreSwitch(request, __func__, L"DefaultProgram");
   if (!on) return;
-  const auto agents = request.platform ? Make<ICPLPSSDAppMgmt>(*request.platform) : nullptr;
+  const std::shared_ptr<ICPLPSSDAppMgmt> agents =
+      request.platform ? Make<ICPLPSSDAppMgmt>(*request.platform) : nullptr;
   if (!agents) {  // this isn't answered either
     TP_LOG(kModule, Failure,
            "Instance of object creation failed, error code:" << GetTalErrorCode(104));
     return;
   }
-  const struct {
-    bool (ICPLPSSDAppMgmt::*operation)();
-    const char* failure;
-    unsigned code;
-  } steps[2][2] = {
-      {{&ICPLPSSDAppMgmt::StartRIRAMonitor, "Failed to Start RIRA Monitor", 121},
-       {&ICPLPSSDAppMgmt::StartRIRATaskScheduler, "Failed to create RIRA Scheduled task", 122}},
-      {{&ICPLPSSDAppMgmt::KillRIRAMonitor, "Failed to kill RIRA Monitor", 119},
-       {&ICPLPSSDAppMgmt::DeleteRIRATaskScheduler, "Failed to delete RIRA Scheduled task", 120}},
-  };
-  for (const auto& [operation, failure, code] : steps[*on]) {
-    if ((agents.get()->*operation)()) continue;
-    TP_LOG(kModule, Failure, failure << ", error code:" << GetTalErrorCode(code));
-  }
-  Answer(request, kFailed);
+  request.AnswerLater([agents, on = *on] {
+    SwitchAgents(*agents, on);
+    Json::Value answer;
+    answer["result"] = kFailed;
+    return answer;
+  });
 }

@@ -41,8 +41,10 @@ void PassOn(Request& request, IUIManager& uiManager, const char* feature, Json::
   request.Answer();
 }
 
+// Restart and shutdown. A drive that loses its power while its firmware is written may be lost.
 void AskTheSystem(Request& request, const char* function, unsigned code,
                   bool (ICPLSystem::*operation)()) {
+  if (request.uiManager && request.uiManager->IsDriveBeingWritten()) return request.AnswerFailure();
   const auto system = request.platform ? Make<ICPLSystem>(*request.platform) : nullptr;
   if (!system) {
     TP_LOG_AS(function, kModule, Failure,

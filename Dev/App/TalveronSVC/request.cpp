@@ -34,7 +34,7 @@ void Request::AnswerFailure() {
 }
 
 void Request::AnswerLater(std::function<Json::Value()> work) {
-  service.RunLater([&command = command, &service = service, port = sender, work = std::move(work)] {
+  service.RunSoon([&command = command, &service = service, port = sender, work = std::move(work)] {
     const Json::Value members = AtBoundary(L"TalSVC", command.name, Failure(command), work);
     service.ReplyOneUI(AnswerText(command, members), port, false);
   });

@@ -38,6 +38,9 @@ class ISvcCommon {
   // For what may wait for a drive or a server: one after another, on a thread of their own. At the
   // service's end the running job is waited for, and those behind it are dropped.
   virtual void RunLater(std::function<void()> job) = 0;
+  // The same on another thread, for answers that need a program of the system, or another feature:
+  // no download holds them up.
+  virtual void RunSoon(std::function<void()> job) = 0;
 
   virtual void VardenUpdate() = 0;  // starts the update of the drive acceleration's module
 

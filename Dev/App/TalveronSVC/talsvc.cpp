@@ -30,6 +30,7 @@ TalSVC::~TalSVC() {
   registrations_.End();
   if (uiManager_) uiManager_->StopFilefetcherIfRunning();  // a job may wait for it
   jobs_.Close();
+  answers_.Close();
   backups_.End();
 }
 

@@ -74,6 +74,7 @@ class TalSVC : public ISvcCommon {
   void NotifyUIs(const std::string& message) override;
   void VardenUpdate() override;
   void RunLater(std::function<void()> job) override { jobs_.Start(std::move(job)); }
+  void RunSoon(std::function<void()> job) override { answers_.Start(std::move(job)); }
   void GetDeviceListBeforeRefresh() override { backups_.GetDeviceListBeforeRefresh(); }
   Registrations& GetRegistrations() override { return registrations_; }
   F2PMsgCallbackList& GetF2pMsgSubscribers() override { return subscriptions_; }
@@ -120,7 +121,7 @@ class TalSVC : public ISvcCommon {
   ReplyQueue replies_;
   VardenUpdates vardenUpdates_{
       [this](bool done, unsigned error) { OnVARDENUpdateCompleted(done, error); }};
-  JobQueue jobs_{L"TalSVC"};
+  JobQueue jobs_{L"TalSVC"}, answers_{L"TalSVC"};
   Loaded<ICPLManager> platform_;
   UIMgrStateChange stateChange_;
   Owned<IUIManager> uiManager_;

@@ -1,7 +1,7 @@
 // The export of the library, and what its operations share.
 
 #include <algorithm>
-#include <cstring>
+#include <string_view>
 
 #include "Dev/BL/DIAGLOGIC/diagnosis_manager.h"
 #include "Dev/Foun/export.h"
@@ -18,8 +18,11 @@ extern "C" EXPORTED int GetNewDIAGLOGIC(IDIS** out) try {
 
 bool ListedDrive::IsStillThere() const {
   const ISILDevIndex* now = nullptr;
+  const auto path = [](const ISILDevIndex& index) {
+    return std::string_view(index.DevPath() ? index.DevPath() : "");
+  };
   return list_->GetDevIndex(&now, disk_) == ZOR_OK && list_->IsThere(disk_) &&
-         std::strcmp(now->DevPath(), index_->DevPath()) == 0;
+         path(*now) == path(*index_);
 }
 
 std::optional<ListedDrive> DiagnosisManager::Find(unsigned disk, const char* operation) const {

@@ -11,7 +11,9 @@
 
 namespace {
 
-using Chunk = std::array<unsigned char, 4096>;
+// The data is drawn chunk by chunk, the last one of a block as a whole, too. Larger pieces travel:
+// small ones cost several times as much.
+constexpr size_t kChunk = 4096, kPiece = 64 * kChunk;
 
 // One sequence of numbers for all checks of the process, so that each writes data of its own.
 std::mutex drawing;
@@ -26,12 +28,13 @@ uint64_t _GenerateRandXorNumber() {
   return ui64Var4 ^= ui64Var4 >> 19 ^ t ^ t >> 16;
 }
 
-void Draw(Chunk& chunk) {
+void Draw(unsigned char* data, size_t length) {
   const std::lock_guard lock(drawing);
-  for (size_t at = 0; at < chunk.size(); at += 8) {
+  const size_t chunks = (length + kChunk - 1) / kChunk;
+  for (size_t at = 0; at < chunks * kChunk; at += 8) {
     const uint64_t word = _GenerateRandXorNumber();
     for (size_t byte = 0; byte < 8; ++byte) {
-      chunk[at + byte] = static_cast<unsigned char>(word >> 8 * byte);
+      data[at + byte] = static_cast<unsigned char>(word >> 8 * byte);
     }
   }
 }
@@ -48,36 +51,36 @@ bool MoveAll(Move move, int file, Data* data, size_t length, uint64_t offset) {
   return true;
 }
 
-// `use` gets a chunk, its length and its place, until one fails.
+// `use` gets the length of a piece and its place, until one fails.
 template <class Use>
-bool InChunks(uint64_t offset, uint64_t length, Use use) {
-  Chunk chunk;
-  for (const uint64_t end = offset + length; offset < end; offset += chunk.size()) {
-    if (!use(chunk, std::min<uint64_t>(chunk.size(), end - offset), offset)) return false;
+bool InPieces(uint64_t offset, uint64_t length, Use use) {
+  for (const uint64_t end = offset + length; offset < end; offset += kPiece) {
+    if (!use(std::min<uint64_t>(kPiece, end - offset), offset)) return false;
   }
   return true;
 }
 
 }  // namespace
 
-CheckedFile::CheckedFile(const std::string& path) : file_(open(path.c_str(), O_RDWR | O_CLOEXEC)) {}
+CheckedFile::CheckedFile(const std::string& path)
+    : file_(open(path.c_str(), O_RDWR | O_CLOEXEC)), piece_(kPiece) {}
 
 CheckedFile::~CheckedFile() {
   if (file_ >= 0) close(file_);
 }
 
 bool CheckedFile::Fill(uint64_t offset, uint64_t length, DigestMaker& digest) {
-  return InChunks(offset, length, [&](Chunk& chunk, size_t size, uint64_t at) {
-    Draw(chunk);
-    digest.Add(chunk.data(), size);
-    return MoveAll(pwrite, file_, chunk.data(), size, at);
+  return InPieces(offset, length, [&](size_t size, uint64_t at) {
+    Draw(piece_.data(), size);
+    digest.Add(piece_.data(), size);
+    return MoveAll(pwrite, file_, piece_.data(), size, at);
   });
 }
 
 bool CheckedFile::Read(uint64_t offset, uint64_t length, DigestMaker& digest) {
-  return InChunks(offset, length, [&](Chunk& chunk, size_t size, uint64_t at) {
-    if (!MoveAll(pread, file_, chunk.data(), size, at)) return false;
-    digest.Add(chunk.data(), size);
+  return InPieces(offset, length, [&](size_t size, uint64_t at) {
+    if (!MoveAll(pread, file_, piece_.data(), size, at)) return false;
+    digest.Add(piece_.data(), size);
     return true;
   });
 }

@@ -3,10 +3,9 @@
 
 #pragma once
 
-#include <array>
 #include <cstdint>
-#include <optional>
 #include <string>
+#include <vector>
 
 #include "Dev/BL/DIAGLOGIC/digest.h"
 
@@ -29,4 +28,5 @@ class CheckedFile {
 
  private:
   const int file_;
+  std::vector<unsigned char> piece_;
 };

@@ -12,6 +12,7 @@
 #include "Dev/BL/DIAGLOGIC/digest.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
+#include "Dev/ZOR/ZORCommon/scan_objects.h"
 
 inline constexpr wchar_t kModule[] = L"DIAGLOGIC";
 
@@ -108,6 +109,8 @@ class DiagnosisManager : public IDIS {
   Owned<Interface> Make(const ListedDrive& drive) const {
     return ::Make<Interface>(*storage_, drive.Index());
   }
+  // Knows the drive's sizes. Null, and logged, when it can't read the drive.
+  Owned<ISILDevDMARead> MakeReader(const ListedDrive& drive) const;
 
   // The drive's findings, for the time of the call.
   template <class Use>

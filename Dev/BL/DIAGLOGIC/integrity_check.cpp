@@ -76,7 +76,7 @@ class Pass {
 }  // namespace
 
 int DiagnosisManager::WriteFileAndCheck(DIS_Run& run, unsigned blocks, const std::string& path) {
-  return AtBoundary(kModule, __func__, static_cast<int>(DIS_FAILED), [&]() -> int {
+  return AtBoundary(kModule, __func__, DIS_FAILED, [&]() -> int {
     With(run.disk, [](Findings& findings) { findings.check = {}; });
     const auto drive = Find(run.disk, "WriteFileAndCheck");
     if (!drive) return DIS_FAILED;
@@ -98,7 +98,7 @@ int DiagnosisManager::WriteFileAndCheck(DIS_Run& run, unsigned blocks, const std
                 return std::nullopt;
               }
               // Now and then, or a slow drive would be waited for at the end.
-              const bool isDue = block % 16 == 15 || block + 1 == blocks;
+              const bool isDue = block % 32 == 31 || block + 1 == blocks;
               if (isDue && !file.WriteOut()) return std::nullopt;
               check.written.push_back(digest.Finish());
               return DIS_ExecResult::WRITTEN;
@@ -111,7 +111,7 @@ int DiagnosisManager::WriteFileAndCheck(DIS_Run& run, unsigned blocks, const std
 }
 
 int DiagnosisManager::ReadFileAndCheck(DIS_Run& run, unsigned blocks, const std::string& path) {
-  return AtBoundary(kModule, __func__, static_cast<int>(DIS_FAILED), [&]() -> int {
+  return AtBoundary(kModule, __func__, DIS_FAILED, [&]() -> int {
     Check check = With(run.disk, [](Findings& f) { return std::exchange(f.check, {}); });
     const auto drive = Find(run.disk, "ReadFileAndCheck");
     if (!drive || check.written.size() != blocks) return DIS_FAILED;
@@ -146,7 +146,7 @@ int DiagnosisManager::ReadFileAndCheck(DIS_Run& run, unsigned blocks, const std:
 
 int DiagnosisManager::RecovIntegrityCheckErr(DIS_Run& run, unsigned blocks,
                                              const std::string& path) {
-  return AtBoundary(kModule, __func__, static_cast<int>(DIS_FAILED), [&]() -> int {
+  return AtBoundary(kModule, __func__, DIS_FAILED, [&]() -> int {
     auto errors = With(run.disk, [](const Findings& findings) { return findings.check.errors; });
     if (errors.empty()) return DIS_COMPLETED;
     const auto drive = Find(run.disk, "RecovIntegrityCheckErr");

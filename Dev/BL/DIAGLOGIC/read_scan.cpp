@@ -65,12 +65,12 @@ int ReadScan::_PrepareReadScan() {
 
 eDIS_Result ReadScan::Read(uint64_t& time) {
   for (unsigned block = FirstBlock(); block < blocks_; ++block) {
-    const uint64_t begun = GetTimeNowInMilliSeconds(), before = time;
+    const uint64_t begun = GetTimeNowInMilliSeconds();
     bool isDamaged = false;
     while (next_ < EndOf(block) && !IsInterrupted()) {
       if (!ReadOn(std::min(atOnce_, EndOf(block) - next_), block, isDamaged)) return DIS_FAILED;
     }
-    time = before + GetTimeNowInMilliSeconds() - begun;
+    time += GetTimeNowInMilliSeconds() - begun;
     if (IsInterrupted()) return run_.IsStopped() ? DIS_STOPPED : DIS_PAUSED;
     reports_.Block(block, isDamaged ? DIS_ExecResult::DAMAGED : DIS_ExecResult::SOUND);
     Report(block, time);
@@ -115,8 +115,20 @@ void ReadScan::Report(unsigned block, uint64_t time) {
 
 }  // namespace
 
+Owned<ISILDevDMARead> DiagnosisManager::MakeReader(const ListedDrive& drive) const {
+  auto reader = Make<ISILDevDMARead>(drive);
+  if (!reader) {
+    TP_LOG(kModule, Failure, L"Failed to create ZOR");
+    return nullptr;
+  }
+  const int result = reader->ExecIdentifyDisk(drive.Index().PhyDrvNo());
+  if (result == SCAN_OK) return reader;
+  TP_LOG(kModule, Failure, L"Failed to execute Identify with err " << result);
+  return nullptr;
+}
+
 int DiagnosisManager::ExecReadScan(DIS_Run& run, unsigned blocks) {
-  return AtBoundary(kModule, __func__, static_cast<int>(DIS_FAILED), [&]() -> int {
+  return AtBoundary(kModule, __func__, DIS_FAILED, [&]() -> int {
     const uint64_t start = run.GetStartLBA(), end = run.GetRangeEnd();
     With(run.disk, [&](Findings& findings) {
       auto& errors = findings.readErrors;
@@ -129,16 +141,8 @@ int DiagnosisManager::ExecReadScan(DIS_Run& run, unsigned blocks) {
 
     const auto drive = Find(run.disk, "ExecReadScan");
     if (!drive) return DIS_FAILED;
-    const auto reader = Make<ISILDevDMARead>(*drive);
-    if (!reader) {
-      TP_LOG_AS("ExecReadScan", kModule, Failure, L"Failed to create ZOR");
-      return DIS_FAILED;
-    }
-    if (const int result = reader->ExecIdentifyDisk(drive->Index().PhyDrvNo()); result != SCAN_OK) {
-      TP_LOG_AS("ExecReadScan", kModule, Failure,
-                L"Failed to execute Identify with err " << result);
-      return DIS_FAILED;
-    }
+    const auto reader = MakeReader(*drive);
+    if (!reader) return DIS_FAILED;
 
     ReadScan scan(*reader, run, blocks, reports_);
     const int readable = scan._PrepareReadScan();

@@ -49,16 +49,15 @@ class ReadScanRecovery {
 }  // namespace
 
 int DiagnosisManager::RecovReadScanErr(DIS_Run& run) {
-  return AtBoundary(kModule, __func__, static_cast<int>(DIS_FAILED), [&]() -> int {
+  return AtBoundary(kModule, __func__, DIS_FAILED, [&]() -> int {
     auto errors = With(run.disk, [](const Findings& findings) { return findings.readErrors; });
     if (errors.empty()) return DIS_COMPLETED;
 
     const auto drive = Find(run.disk, "RecovReadScanErr");
     if (!drive) return DIS_FAILED;
-    const auto reader = Make<ISILDevDMARead>(*drive);
+    const auto reader = MakeReader(*drive);
     const auto writer = Make<ISILDevDMAWrite>(*drive);
     if (!reader || !writer) return DIS_FAILED;
-    if (reader->ExecIdentifyDisk(drive->Index().PhyDrvNo()) != SCAN_OK) return DIS_FAILED;
     // In sectors of another size these would be other places.
     const auto size = With(run.disk, [](const Findings& findings) { return findings.sectorSize; });
     if (reader->GetSectorSize() != size) return DIS_FAILED;

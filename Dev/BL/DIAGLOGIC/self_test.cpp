@@ -87,7 +87,7 @@ class RunningTest {
 
 int DiagnosisManager::ExecSelfTest(DIS_Run& run, eDIAGLOGIC_SelfTestOp kind) {
   run.test = DIS_Run::RUNNING;
-  const int result = AtBoundary(kModule, __func__, static_cast<int>(DIS_FAILED), [&]() -> int {
+  const int result = AtBoundary(kModule, __func__, DIS_FAILED, [&]() -> int {
     if (run.IsStopped()) return DIS_STOPPED;
     const auto index = Find(run.disk, "ExecSelfTest");
     if (!index) return DIS_FAILED;

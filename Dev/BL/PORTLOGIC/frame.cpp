@@ -50,7 +50,9 @@ IPSSD::eResult RIRAMgr::Open(const Operation& operation, Drive& drive) const {
     return drive.security != nullptr;
   };
   const auto init = [&] {
-    drive.hasReader = IsFPCapable(drive.index, operation.readerUnlessKnown);
+    const std::optional<bool> isCapable = IsFPCapable(drive.index);
+    if (operation.saysWhatItIs) *operation.saysWhatItIs = isCapable.has_value();
+    drive.hasReader = isCapable.value_or(operation.readerUnlessKnown);
     return drive->Init(drive.hasReader);
   };
   if (!Done(operation.name, "Failed to get ZOR object", make)) return eResult_NotPortable;
@@ -72,7 +74,7 @@ IPSSD::eResult RIRAMgr::Check(const Operation& operation, Drive& drive) {
   return eResult_WrongMode;
 }
 
-bool RIRAMgr::IsFPCapable(const ISILDevIndex& index, bool unlessKnown) const {
+std::optional<bool> RIRAMgr::IsFPCapable(const ISILDevIndex& index) const {
   Owned<ISILDevInfo> info;
   std::string model;
   const auto make = [&] { return (info = Make<ISILDevInfo>(*manager_, index)) != nullptr; };
@@ -81,7 +83,7 @@ bool RIRAMgr::IsFPCapable(const ISILDevIndex& index, bool unlessKnown) const {
     if (result == 1 && info->GetMN()) model = info->GetMN();
     return result;
   };
-  if (!Done(__func__, "Failed to get required object", make)) return unlessKnown;
-  if (!Done(__func__, "Failed to get disk information", read)) return unlessKnown;
+  if (!Done(__func__, "Failed to get required object", make)) return std::nullopt;
+  if (!Done(__func__, "Failed to get disk information", read)) return std::nullopt;
   return tp_strutils::LowerCase(model).find(product::kReaderModel) != std::string::npos;
 }

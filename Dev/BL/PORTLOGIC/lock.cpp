@@ -1,24 +1,16 @@
 // What makes a drive leave the bus and come back: the computer then sees what it may.
 
+#include "Dev/BL/PORTLOGIC/relinks.h"
 #include "Dev/BL/PORTLOGIC/rira_manager.h"
 #include "Dev/CPL/disk.h"
 #include "Dev/Foun/logger.h"
-#include "mac/disks.h"
+#include "Dev/Foun/mounted_volumes.h"
 
 namespace {
 
 // Writes out the file systems of a drive that is about to leave. They stay mounted.
 void WriteOut(const char* operation, const ISILDevIndex& index) {
-  const mac::DASessionRef session = mac::DASessionCreate();
-  const auto device = [](const mac::DADiskRef& disk) {
-    return mac::DADiskCopyDescription(disk)[mac::kDADiskDescriptionDevicePathKey];
-  };
-  const mac::Value drive =
-      device(mac::DADiskCreateFromBSDName(session, "disk" + std::to_string(index.PhyDrvNo())));
-  if (!drive.exists()) return;
-
-  for (const mac::StatFs& volume : mac::getmntinfo()) {
-    if (device(mac::DADiskCreateFromVolumePath(session, volume.f_mntonname)) != drive) continue;
+  for (const mac::StatFs& volume : MountedVolumesOf(index.PhyDrvNo())) {
     if (mac::sync_volume_np(volume.f_mntonname) == 0) continue;
     TP_LOG_AS(operation, kModule, Failure, L"Failed to write out " << volume.f_mntonname);
   }
@@ -39,7 +31,8 @@ int RIRAMgr::Unlock(const ISILDevIndex* index, const std::string& password) {
         [&](Drive& drive) { return SetDiskOffline(drive.index); }},
        {eResult_UnlockFailed, "Failed to unlock",
         [&](Drive& drive) { return drive->Unlock(password); }},
-       {eResult_RelinkFailed, "Failed to relink", [](Drive& drive) { return drive->Relink(); }}});
+       {eResult_RelinkFailed, "Failed to relink",
+        [this](Drive& drive) { return SendAway(drive, eRelinkEvent_None); }}});
 }
 
 bool RIRAMgr::SetDiskOffline(const ISILDevIndex& index) const {
@@ -73,22 +66,71 @@ int RIRAMgr::Lock(const ISILDevIndex* index, const std::string& password) {
         }},
        {eResult_RelinkFailed, "Failed to relink", [this](Drive& drive) {
           SetBlockRelinkEvent(eRelinkEvent_Lock);
-          return drive->Relink();
+          return SendAway(drive, eRelinkEvent_Lock);
         }}});
 }
 
 int RIRAMgr::Relink(unsigned char disk) {
   const char* name = __func__;
-  bool leaves = false;
   const auto relink = [&](Drive& drive) {
     WriteOut(name, drive.index);
-    leaves = drive->Relink() == 1;
+    SendAway(drive, GetBlockedRelinkEvent());
     return 1;
   };
   const int result = Run({name, kUnchecked, "Failed to init"}, disk,
                          {{eResult_RelinkFailed, "Failed to relink", relink}});
-  // The caller has stored its event already. Without a departure it would be taken for that of the
-  // next drive.
-  if (!leaves) SetBlockRelinkEvent(eRelinkEvent_None);
+  if (result != eResult_Done) s_blockedRelinkEvent = eRelinkEvent_None;
   return result;
+}
+
+// ---- The way out and back ----
+
+// The one step that relinks. 1: the drive is back in its place, or nobody can wait for it, since it
+// isn't in the service's list.
+int RIRAMgr::SendAway(Drive& drive, eRelinkEvent reason) const {
+  struct EndOfEvent {
+    ~EndOfEvent() {
+      if (isOver) s_blockedRelinkEvent = eRelinkEvent_None;
+    }
+    bool isOver = true;
+  } event;
+  const std::string before = drive.index.DevPath() ? drive.index.DevPath() : "";
+  const auto disk = FindDisk(before);
+  if (!disk) return drive->Relink();
+
+  Relinks::Away away(before, *disk, reason);
+  if (drive->Relink() != 1) return 2;
+  std::string after;
+  const int result = AwaitReturn(*disk, before, after);
+  event.isOver = result != ZOR_FAILED;
+  if (result == ZOR_OK) away.IsBack(after);
+  return result == ZOR_OUT_OF_RANGE ? 2 : 1;
+}
+
+// As that of the list. `after` gets the path of the drive that is back.
+int RIRAMgr::AwaitReturn(unsigned char disk, const std::string& before, std::string& after) const {
+  const auto isBack = [&] {
+    const ISILDevIndex* now = nullptr;
+    if (list_->GetDevIndex(&now, disk) != ZOR_OK || !now || !now->DevPath()) return false;
+    after = now->DevPath();
+    return DeviceIn(after) != DeviceIn(before) && list_->IsThere(disk);
+  };
+  if (isBack()) return ZOR_OK;  // a scan was faster
+  const eZOR_Err result = list_->AwaitReturn(disk);
+  return isBack() ? ZOR_OK : result;
+}
+
+bool RIRAMgr::IsNews(eDeviceEvent event, const std::string& devicePath) const {
+  return Relinks::IsNews(event, devicePath);
+}
+
+std::optional<unsigned char> RIRAMgr::FindDisk(const std::string& devicePath) const {
+  const std::string device = DeviceIn(devicePath);
+  if (device.empty()) return std::nullopt;
+  for (unsigned i = 0; list_ != nullptr && i < list_->GetCount(); ++i) {
+    const ISILDevIndex* drive = nullptr;
+    if (list_->GetDevIndex(&drive, i) != ZOR_OK || !drive || !drive->DevPath()) continue;
+    if (DeviceIn(drive->DevPath()) == device) return static_cast<unsigned char>(i);
+  }
+  return Relinks::FindDisk(devicePath);
 }

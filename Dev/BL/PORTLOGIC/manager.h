@@ -15,6 +15,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -87,8 +88,8 @@ class IPSSD {
   };
 
   // Why a portable drive is about to leave the bus and come back. One value for the whole process:
-  // whoever relinks a drive stores it right before, and the portable-drive feature then knows
-  // which arrivals and departures are nobody's news.
+  // whoever relinks a drive stores it right before. It is none again when the drive is back in its
+  // place, or given up.
   enum eRelinkEvent : uint8_t {
     eRelinkEvent_None = 0,
     eRelinkEvent_SecureErase = 1,
@@ -97,6 +98,9 @@ class IPSSD {
     eRelinkEvent_Lock = 4,  // stored by `Lock` itself
     eRelinkEvent_Performance = 5,
   };
+
+  // What the service hears of a device.
+  enum eDeviceEvent : uint8_t { eDeviceEvent_Arrived = 1, eDeviceEvent_Left = 2 };
 
   static constexpr uint8_t kAllFingerprints = 127;
 
@@ -119,14 +123,16 @@ class IPSSD {
   virtual int SetPassword(unsigned char disk, const std::string& password) = 0;
   virtual int SetPassword(const ISILDevIndex* index, const std::string& password) = 0;
 
-  // Unmounts what the locked drive shows, which may take ten seconds. The drive then leaves the bus
-  // and comes back with the owner's volumes.
+  // These two make the drive leave the bus, and return when it is back in its place in the
+  // service's list. With any other list they don't wait for it. A drive that isn't back within 20 s
+  // is `eResult_RelinkFailed`.
+  //
+  // Unmounts what the locked drive shows, which may take ten seconds. It comes back with the
+  // owner's volumes.
   virtual int Unlock(unsigned char disk, const std::string& password) = 0;
   virtual int Unlock(const ISILDevIndex* index, const std::string& password) = 0;
 
-  // The drive leaves the bus, whatever is mounted or open, and comes back locked. Only USB-NVMe
-  // drives can do it. The relink event is then `eRelinkEvent_Lock`; on `eResult_RelinkFailed` the
-  // caller puts it back.
+  // Whatever is mounted or open. Only USB-NVMe drives can do it.
   virtual int Lock(unsigned char disk, const std::string& password) = 0;
   virtual int Lock(const ISILDevIndex* index, const std::string& password) = 0;
 
@@ -134,8 +140,8 @@ class IPSSD {
   virtual int RemovePassword(unsigned char disk, const std::string& password) = 0;
 
   // Fingerprints, in slots 0 to 3, of an unlocked drive that has a password. After `FP_EnrollStart`
-  // ask `FP_EnrollState` again and again until it says done or cancelled, or cancel. Whoever removes
-  // a fingerprint or the password meanwhile cancels it, too.
+  // ask `FP_EnrollState` again and again until it says done or cancelled, or cancel. Whoever
+  // removes a fingerprint or the password meanwhile cancels it, too.
   virtual int FP_EnrollStart(unsigned char disk, uint8_t slot) = 0;
   virtual int FP_EnrollStart(const ISILDevIndex* index, uint8_t slot) = 0;
   virtual int FP_EnrollState(unsigned char disk, eFpState& state) = 0;
@@ -174,14 +180,21 @@ class IPSSD {
 
   virtual int ValidatePassword(unsigned char disk, const std::string& password) = 0;  // unlocked
 
-  // The drive leaves the bus and comes back. 1 also when it has refused to; then, as after every
-  // failure, the relink event is none again.
+  // The drive leaves the bus and comes back, and is waited for as above. 1 also when it has refused
+  // to, or isn't back: ask the list whether it `IsThere`.
   virtual int Relink(unsigned char disk) = 0;
 
   virtual int GetRbuf(unsigned char disk, unsigned int& value) = 0;  // ISIL_PortableSSD::GetRbuf
 
   virtual void SetBlockRelinkEvent(eRelinkEvent event) = 0;
   virtual eRelinkEvent GetBlockedRelinkEvent() const = 0;
+
+  // Whether anybody is to hear that this portable drive has come or gone, by its device text. Not
+  // of one that was relinked and is back in its place, but that it left to be locked, and that it
+  // came back from an unlock or a revert. Waits while a drive is away, since it may be that one.
+  virtual bool IsNews(eDeviceEvent event, const std::string& devicePath) const = 0;
+  // The drive that this path names, or has named before a relink. None: it isn't in the list.
+  virtual std::optional<unsigned char> FindDisk(const std::string& devicePath) const = 0;
 };
 
 // 1, and a manager that the caller frees with `Release`; 4 when none could be made.

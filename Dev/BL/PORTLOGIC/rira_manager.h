@@ -33,6 +33,7 @@ struct Operation {
   Modes modes;
   const char* initFailure = "Failed Init";
   bool readerUnlessKnown = false;  // what a drive counts as that doesn't say what it is
+  bool* saysWhatItIs = nullptr;    // gets whether it does
 };
 
 // A drive that is ready for an operation's own steps.
@@ -83,6 +84,8 @@ class RIRAMgr : public IPSSD {
   int Lock(unsigned char disk, const std::string& password) override;
   int Lock(const ISILDevIndex* index, const std::string& password) override;
   int Relink(unsigned char disk) override;
+  bool IsNews(eDeviceEvent event, const std::string& devicePath) const override;
+  std::optional<unsigned char> FindDisk(const std::string& devicePath) const override;
 
   // fingerprints.cpp
   int FP_EnrollStart(unsigned char disk, uint8_t slot) override;
@@ -120,10 +123,13 @@ class RIRAMgr : public IPSSD {
   int Run(const Operation& operation, unsigned char disk, std::initializer_list<Step> steps) const;
   eResult Open(const Operation& operation, Drive& drive) const;
   static eResult Check(const Operation& operation, Drive& drive);
-  bool IsFPCapable(const ISILDevIndex& index, bool unlessKnown) const;
+  std::optional<bool> IsFPCapable(const ISILDevIndex& index) const;  // none: it doesn't say
 
-  int GetStateInternal(const ISILDevIndex* index, Status& status, bool& hasFingerprints) const;
+  int GetStateInternal(const ISILDevIndex* index, Status& status, bool& hasFingerprints,
+                       bool& hasAnswered) const;
   bool SetDiskOffline(const ISILDevIndex& index) const;
+  int SendAway(Drive& drive, eRelinkEvent reason) const;
+  int AwaitReturn(unsigned char disk, const std::string& before, std::string& after) const;
 
   // Of the one that was started last at a drive.
   struct Enrolment {

@@ -13,6 +13,7 @@
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/together.h"
 #include "mac/host.h"
+#include "mac/questions.h"
 #include "mac/registry.h"
 
 namespace {
@@ -78,7 +79,7 @@ std::string GetMacOSName(const ICPLManager* platform) {
   CPLProcessInfo process;
   process.program = L"/usr/bin/awk";
   process.arguments = tp_strutils::UTF8ToWide(OSAL::kReleaseNameArguments);
-  process.waitSeconds = kProgramLimit.count();
+  process.waitSeconds = mac::kPatience.count();
   std::string name;
   if (!system->ExecuteProcess(process, &name))
     TP_LOG(kModule, Failure, L"Failed to execute ExecuteProcess");

@@ -92,7 +92,7 @@ std::optional<time_t> LoginTime(const std::string& line) {
 }
 
 void GetLastRecords(Json::Value& events, const std::string& name, uint64_t mark) {
-  const auto output = ProgramOutput("/usr/bin/last", {name}, std::chrono::seconds(60));
+  const auto output = ProgramOutput("/usr/bin/last", {name});
   for (const std::string& line : tp_strutils::Split(output.value_or(""), '\n')) {
     if (line.find(name) == line.npos) continue;
     const auto when = LoginTime(line);

@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
-// Asks it something. The trimmed output; none when it twice could not be started, failed, answered
-// no UTF-8 text, or took more than five minutes: it is ended then, since a scan waits for it, and
-// the service can't be stopped during a scan. Callers log the failure in their own words.
+// Asks it something. The trimmed output; none when it twice could not be started, failed or answered
+// no UTF-8 text, or when it hangs. A dying disk lets it hang: others are asked about all the same.
+// Callers log the failure in their own words.
 std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments);
 
 // "disk4"

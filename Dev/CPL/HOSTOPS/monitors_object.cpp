@@ -5,7 +5,7 @@
 #include "Dev/Foun/filesystem.h"
 #include "Dev/Foun/logger.h"
 #include "mac/host.h"
-#include "mac/process.h"
+#include "mac/questions.h"
 
 namespace {
 
@@ -22,12 +22,12 @@ bool Exists(const std::string& path) {
   return ghc::filesystem::exists(path, ignored);
 }
 
-// The exit status of launchctl; none when it could not be started.
+// The exit status of launchctl; none when it could not be started, or hangs.
 std::optional<int> Launchctl(const std::vector<std::string>& arguments) {
   mac::NSTask task;
   task.launchPath = "/bin/launchctl";
   task.arguments = arguments;
-  if (!task.launch() || !task.waitUntilExit()) return {};
+  if (!mac::runToItsEnd(task, mac::kPatience, "launchctl")) return {};
   return task.terminationStatus();
 }
 

@@ -10,7 +10,7 @@
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
 #include "mac/disks.h"
-#include "mac/process.h"
+#include "mac/questions.h"
 
 using tp_strutils::WideToMB;
 
@@ -189,7 +189,7 @@ std::string CPLDiskImplMac::GetOSDiskPathMac() {
   mac::NSTask bless;
   bless.launchPath = "/usr/sbin/bless";
   bless.arguments = {"--info", "--plist", "--getBoot"};
-  if (!bless.launch() || !bless.waitUntilExit()) return "";
+  if (!mac::runToItsEnd(bless)) return "";
   if (bless.terminationStatus() != 0) {
     TP_LOG(kDiskModule, Failure,
            L"Failed to run bless to get OS disk path, reason: " << bless.terminationReason());

@@ -49,6 +49,8 @@ class ICommon : public IUIManager {
   virtual IFITC* GetPFITCtrl() = 0;
 
   // A running update.
+  virtual void OnUpdateResult() = 0;               // right before its result is told
+  virtual std::atomic<int>& GetDriveWrites() = 0;  // updates that write to a drive at the moment
   virtual std::atomic<int>& GetTotalUpdateCount() = 0;
   virtual std::atomic<int>& GetCurrentUpdateCount() = 0;
   virtual std::atomic<bool>& GetTalveronUpdateStatus() = 0;  // the installer is being downloaded

@@ -4,6 +4,7 @@
 #include "Dev/CPL/disk.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Pres/UIMGR/platform_object.h"
+#include "Dev/ZOR/ZORCommon/manager.h"
 #include "outside/include/featmodules.h"
 
 namespace {
@@ -30,6 +31,8 @@ bool DevicePresence::PingDevice(const unsigned& disk) {
       TP_LOG_AS("PingDevice", L"UIMGR", Failure, L"Failed to create handle [" << disk << L"]");
       return false;
     }
+    // Another one may have got its number.
+    if (!modules->GetDevIndexList()->IsThere(disk)) return false;
     const unsigned long number = drive->GetPhysicalDriveNumber();
     return IsAttached(state_.hostOps, number);
   });

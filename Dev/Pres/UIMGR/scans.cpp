@@ -22,7 +22,7 @@ class ScanTurn {
   explicit ScanTurn(UIMgrState& state) : gate_(state.updateGate), scan_(state.featModulesLock) {}
 
  private:
-  std::lock_guard<std::mutex> gate_;
+  UpdateGate::Scan gate_;
   std::lock_guard<RecursiveMutex> scan_;
 };
 
@@ -53,6 +53,7 @@ class Rest {
 }  // namespace
 
 void Scans::Init() {
+  announced_ = manager_.state.updateGate.Announce();
   ++manager_.state.scanInProgress;
   std::packaged_task<void()> start(
       [this] { AtBoundary(L"UIMGR", "_InitThread", [this] { _InitThread(); }); });
@@ -63,15 +64,28 @@ void Scans::Init() {
 
 void Scans::Refresh() {
   if (!initialised_.valid()) return;
-  ++manager_.state.scanInProgress;
+  UIMgrState& state = manager_.state;
+  const UpdateGate::Announced announced = state.updateGate.Announce();
+  if (!announced && rescanWaits_.exchange(true)) return;  // one after the update is enough
+  if (announced) ++state.scanInProgress;
   TP_LOG(L"UIMGR", Info, L"Rescan initiated");
-  const bool started =
-      AtBoundary(L"UIMGR", __func__, [this] { rescans_.Start([this] { _RefreshThread(); }); });
-  if (!started) --manager_.state.scanInProgress;
+  const bool started = AtBoundary(L"UIMGR", __func__, [&] {
+    rescans_.Start([this, announced] {
+      if (announced) return _RefreshThread();
+      _RefreshAfterUpdate();
+    });
+  });
+  if (started) return;
+  if (announced) {
+    --state.scanInProgress;
+  } else {
+    rescanWaits_ = false;
+  }
 }
 
 void Scans::End() {
   if (initThread_.joinable()) initThread_.join();
+  manager_.state.updateGate.End();
   rescans_.End();
 }
 
@@ -85,10 +99,12 @@ void Scans::_InitThread() {
   TellTelemetry(manager_, &IFITC::FITResumeSending);
   --state.scanInProgress;
   _NotifyBlockingOperationCompleted(kFirstScan);
+  announced_.reset();
 }
 
 void Scans::GiveUp() {
   manager_.state.startFailed = true;
+  announced_.reset();
   Tell(manager_.state.displayInitFailErrorCb);
 }
 
@@ -153,6 +169,13 @@ void Scans::_FirstScanAndPostRoutine() {
   manager_.banners.UpdateBannerInfo();
   TP_LOG(L"UIMGR", Info, L"First scan completed");
   modules.FirstScanCompleted();
+}
+
+void Scans::_RefreshAfterUpdate() {
+  const UpdateGate::Announced announced = manager_.state.updateGate.AnnounceLater();
+  if (announced) ++manager_.state.scanInProgress;
+  rescanWaits_ = false;
+  if (announced) _RefreshThread();
 }
 
 void Scans::_RefreshThread() {

@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <future>
 #include <memory>
 #include <string>
@@ -13,6 +14,7 @@
 
 #include "Dev/Foun/job_queue.h"
 #include "Dev/Pres/UIMGR/ui_manager.h"
+#include "Dev/Pres/UIMGR/update_gate.h"
 
 class IVM;
 class UIMgr;
@@ -22,6 +24,8 @@ class Scans {
   explicit Scans(UIMgr& manager) : manager_(manager) {}
 
   void Init();  // both return at once
+  // One that is asked for during an update waits for its end, and counts as running from then on. A
+  // second one joins it.
   void Refresh();
   void End();  // waits for the scan that runs
 
@@ -31,6 +35,7 @@ class Scans {
   void GiveUp();  // there will be no scan
   void _FirstScanAndPostRoutine();
 
+  void _RefreshAfterUpdate();
   void _RefreshThread();
   void _RescanAndPostRoutine();
 
@@ -46,9 +51,11 @@ class Scans {
   void Report(const std::string& operation, const std::string& stage);
 
   UIMgr& manager_;
+  UpdateGate::Announced announced_;  // the first scan, until it has ended
   std::thread initThread_;
   std::shared_future<void> initialised_;  // ready when the first scan has ended, too
   JobQueue rescans_{L"UIMGR"};
+  std::atomic<bool> rescanWaits_ = false;  // for the end of an update
 };
 
 // A new version manager, with its library; null when there is none, which is logged. This is the

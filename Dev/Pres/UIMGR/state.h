@@ -12,6 +12,7 @@
 #include "Dev/Foun/release.h"
 #include "Dev/Pres/UIMGR/recursive_mutex.h"
 #include "Dev/Pres/UIMGR/ui_manager.h"
+#include "Dev/Pres/UIMGR/update_gate.h"
 
 class IFITC;
 class IVM;
@@ -76,10 +77,11 @@ struct UIMgrState {
 
   // One scan at a time. The feature module manager lends it to the plug-ins, but never takes it.
   RecursiveMutex featModulesLock;
-  // Held by a running update, and by a scan, which takes it just before `featModulesLock`.
-  std::mutex updateGate;
+  // Taken by a running update, and by a scan just before `featModulesLock`.
+  UpdateGate updateGate;
 
-  std::atomic<int> scanInProgress{0};  // scans that were asked for and haven't ended
+  // Scans that were asked for and haven't ended, without the one that waits for an update's end.
+  std::atomic<int> scanInProgress{0};
   // There is no first scan and never will be. It still counts above, so nobody asks for another.
   std::atomic<bool> startFailed{false};
   std::atomic<bool> uiBlockingOperation{false};
@@ -97,6 +99,7 @@ struct UIMgrState {
   std::atomic<bool> psidRevertCancelled{false};
   std::atomic<int> talveronUpdateState{0};  // 1 downloading the installer
   std::atomic<bool> talveronUpdateStatus{false};
+  std::atomic<int> driveWrites{0};  // updates that write to a drive at the moment
   std::atomic<int> totalUpdateCount{0};
   std::atomic<int> currentUpdateCount{0};
   std::atomic<unsigned> moduleUpdates{0};  // updates of feature modules that have begun

@@ -84,6 +84,8 @@ class IUIManager {
 
   virtual bool CheckOperationInprogress() = 0;   // a scan, or a PSID revert that changes the drive
   virtual bool CheckPSIDRevertInprogress() = 0;  // any stage of it
+  // By an update or a PSID revert: the Mac must not be switched off now.
+  virtual bool IsDriveBeingWritten() = 0;
 
   // The service passes on here every stage that it hears of.
   virtual void SetStageUpdateStatus(std::string stage, std::string operation) = 0;

@@ -132,6 +132,9 @@ class UIMgr : public ICommon {
     return state.scanInProgress > 0 || state.psidRevertState == 3;
   }
   bool CheckPSIDRevertInprogress() override { return state.psidRevertState != 0; }
+  bool IsDriveBeingWritten() override {
+    return state.driveWrites > 0 || state.psidRevertState == 3;
+  }
 
   // The server.
   bool IsNetworkConnectionErr() override { return state.networkConnErr; }
@@ -236,6 +239,8 @@ class UIMgr : public ICommon {
   FEATMODULES* GetFEATMODULES() override { return state.featModules.get(); }
   MsgHandler* GetMsgHandler() override { return messages.relay(); }
   IFITC* GetPFITCtrl() override { return state.fitCtrl.get(); }
+  void OnUpdateResult() override { updates.OnResult(); }
+  std::atomic<int>& GetDriveWrites() override { return state.driveWrites; }
   std::atomic<int>& GetTotalUpdateCount() override { return state.totalUpdateCount; }
   std::atomic<int>& GetCurrentUpdateCount() override { return state.currentUpdateCount; }
   std::atomic<bool>& GetTalveronUpdateStatus() override { return state.talveronUpdateStatus; }

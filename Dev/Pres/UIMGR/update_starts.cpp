@@ -29,31 +29,45 @@ UpdateStarts::UpdateStarts(ICommon& common, UIMgrState& state, UpdateThread& upd
                            RIRAUpdate& riraUpdate)
     : common_(common), state_(state), updateWorker_(updateWorker), riraUpdate_(riraUpdate) {}
 
-void UpdateStarts::Start(const char* function, std::function<void()> run) {
+void UpdateStarts::Start(const char* function, std::string what, std::function<void()> run) {
   AtBoundary(L"UIMGR", function, [&] {
-    queue_.Start([this, function, run = std::move(run)] {
+    {
+      std::lock_guard lock(askedMutex_);
+      if (!asked_.insert(what).second) return;
+    }
+    queue_.Start([this, function, what = std::move(what), run = std::move(run)] {
       std::lock_guard gate(state_.updateGate);
+      running_ = what;
       const Downloads::Scope downloading(downloads_, common_.GetVerMgr());
       AtBoundary(L"UIMGR", function, run);
+      OnResult();                      // it may have ended without one
       state_.talveronUpdateState = 0;  // also when the last stage that it told was the download
     });
   });
 }
 
+void UpdateStarts::OnResult() {
+  std::lock_guard lock(askedMutex_);
+  asked_.erase(std::exchange(running_, ""));
+}
+
 void UpdateStarts::UpdateTalveron() {
-  Start(__func__, [this] { updateWorker_.UpdateTalveronThread(); });
+  Start(__func__, "application", [this] { updateWorker_.UpdateTalveronThread(); });
 }
 
 void UpdateStarts::UpdateFirmware(const std::list<unsigned>& disks) {
-  Start(__func__, [this, disks] { updateWorker_.UpdateFirmwareThread(disks); });
+  std::string what = "firmware";
+  for (const unsigned disk : disks) what += " " + std::to_string(disk);
+  Start(__func__, what, [this, disks] { updateWorker_.UpdateFirmwareThread(disks); });
 }
 
 void UpdateStarts::UpdateRIRA(const unsigned& disk) {
-  Start(__func__, [this, disk] { riraUpdate_.UpdateRIRAThread(disk); });
+  Start(__func__, "portable drive " + std::to_string(disk),
+        [this, disk] { riraUpdate_.UpdateRIRAThread(disk); });
 }
 
 void UpdateStarts::UpdateFeature(const std::string& feature) {
-  Start(__func__, [this, feature] {
+  Start(__func__, "module " + feature, [this, feature] {
     ++state_.moduleUpdates;
     updateWorker_.UpdateFeatureThread(feature);
   });

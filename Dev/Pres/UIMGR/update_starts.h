@@ -1,9 +1,13 @@
 // Where updates begin: the application, drives, feature modules; what the server offers for the
 // application; and the stages of operations that others ask about.
+//
+// An update that waits or runs already isn't started again: whoever asks hears its result, too.
 
 #pragma once
 
 #include <list>
+#include <mutex>
+#include <set>
 #include <string>
 
 #include "Dev/Foun/job_queue.h"
@@ -31,11 +35,14 @@ class UpdateStarts {
                              std::string& current);
   void SetStageUpdateStatus(const std::string& stage, const std::string& operation);
 
+  // The running update is about to tell its result. Whoever asks from now on wants another one.
+  void OnResult();
+
   Downloads& downloads() { return downloads_; }
   void End() { queue_.End(); }
 
  private:
-  void Start(const char* function, std::function<void()> run);
+  void Start(const char* function, std::string what, std::function<void()> run);
 
   ICommon& common_;
   UIMgrState& state_;
@@ -43,4 +50,8 @@ class UpdateStarts {
   RIRAUpdate& riraUpdate_;
   Downloads downloads_;
   JobQueue queue_{L"UIMGR"};  // one update at a time
+
+  std::mutex askedMutex_;
+  std::set<std::string> asked_;  // what waits, or runs without a result
+  std::string running_;          // the queue's thread's own
 };

@@ -4,6 +4,7 @@
 
 #include "Dev/Foun/administrator.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/ZOR/Transfers/consent.h"
 #include "Dev/ZOR/Transfers/raw_disk.h"
 #include "Dev/ZOR/Transfers/registry_walk.h"
 #include "mac/authorization.h"
@@ -39,6 +40,27 @@ const char* PromptText() {
   return s_LanguagePrompt[0].text;
 }
 
+// Makes the node of this disk the user's, if an administrator agrees.
+Consent TakeOver(const std::string& path, const mac::io_service_t& disk) {
+  const auto failure = [](Consent answer, const std::string& text) {
+    TP_LOG_AS("_GetAuthorization", L"SILUX", Failure, text);
+    return answer;
+  };
+  const auto rights = OSAL::RequestWithPrompt(PromptText());
+  if (!rights) return failure(Consent::kFailed, "AuthorizationCreate failed");
+  if (!mac::AuthorizationCopyRights(rights, "system.privilege.admin", kOwnershipTool))
+    return failure(Consent::kRefused, "AuthorizationFree failed");
+  // While the dialog was open, another disk may have taken the number of one that left.
+  if (!disk || DiskAt(path) != disk)
+    return failure(Consent::kFailed, "The disk has left, no access was given to " + path);
+  mac::NSTask tool;
+  if (!mac::AuthorizationExecuteWithPrivileges(rights, kOwnershipTool, {mac::NSUserName(), path},
+                                               &tool))
+    return failure(Consent::kFailed, "AuthorizationExecuteWithPrivileges failed");
+  tool.waitUntilExit(kToolLimit);  // until then the node is still the system's
+  return Consent::kGranted;
+}
+
 }  // namespace
 
 bool CheckPathExist(const std::string& path) {
@@ -50,26 +72,6 @@ bool CheckPathExist(const std::string& path) {
 
 bool MacGenericXfer::_GetAuthorization(const std::string& path) {
   const mac::io_service_t disk = DiskAt(path);
-  const auto rights = OSAL::RequestWithPrompt(PromptText());
-  if (!rights) {
-    TP_LOG(L"SILUX", Failure, L"AuthorizationCreate failed");
-    return false;
-  }
-  if (!mac::AuthorizationCopyRights(rights, "system.privilege.admin", kOwnershipTool)) {
-    TP_LOG(L"SILUX", Failure, L"AuthorizationFree failed");
-    return false;
-  }
-  // While the dialog was open, another disk may have taken the number of one that left.
-  if (!disk || DiskAt(path) != disk) {
-    TP_LOG(L"SILUX", Failure, L"The disk has left, no access was given to " << path);
-    return false;
-  }
-  mac::NSTask tool;
-  if (!mac::AuthorizationExecuteWithPrivileges(rights, kOwnershipTool, {mac::NSUserName(), path},
-                                               &tool)) {
-    TP_LOG(L"SILUX", Failure, L"AuthorizationExecuteWithPrivileges failed");
-    return false;
-  }
-  tool.waitUntilExit(kToolLimit);  // until then the node is still the system's
-  return true;
+  const uint64_t card = mac::IORegistryEntryGetRegistryEntryID(disk);
+  return AskAdministratorFor(card, [path, disk] { return TakeOver(path, disk); });
 }

@@ -120,8 +120,8 @@ class Content {
 
 class Damaged : public testing::TestWithParam<std::string> {};
 
-// Damage at the start, at the border of two blocks and behind the last one; sector 5000 is worn
-// out.
+// Damage at the start, at the border of two blocks and behind the last one. Sector 5000 is worn
+// out, and 99 can be read again by the time of the recovery.
 TEST_P(Damaged, IsFoundAndRepairedAndNothingElseChanges) {
   constexpr unsigned kSectors = 88550;
   const std::string drive = GetParam();
@@ -144,10 +144,11 @@ TEST_P(Damaged, IsFoundAndRepairedAndNothingElseChanges) {
   const Json::Value info = diagnosis.Order(kDiskInfo, disk, kInfo)["DISK_INFO"];
   EXPECT_EQ(Text(info["READ_SCAN_ERR"]), "0:1 0:1 1:1 50:1 884:1");
 
+  Macctl("drive " + drive + " bad=0,100,88549");
   const Json::Value recovery = diagnosis.Order(kRecoverFullScan, disk, kFullScanRecovered);
   EXPECT_EQ(recovery["ERR_TYPE"], kFoundErrors);
   EXPECT_EQ(Text(recovery["ERR_LIST"]), "0:0 0:0 1:0 50:2 884:0");
-  EXPECT_EQ(content.Changed(kSectors), (std::set<size_t>{0, 99, 100, 5000, 88549}));
+  EXPECT_EQ(content.Changed(kSectors), (std::set<size_t>{0, 100, 5000, 88549}));
 }
 
 INSTANTIATE_TEST_SUITE_P(Drive, Damaged, testing::Values("sata", "usb-sata", "usb-nvme"),
@@ -180,17 +181,27 @@ TEST(PulledDrive, LeavesItsFindingsToNobody) {
   EXPECT_EQ(diagnosis.Order(kRecoverFullScan, disk, kFullScanRecovered)["ERR_TYPE"], kDone);
 }
 
+TEST(Commands, ThatWriteNameTheirDrive) {
+  Diagnosis diagnosis({"usb-sata"});
+  for (const int command : {kRecoverFullScan, kShortScan, kRecoverShortScan}) {
+    for (const char* disk : {"", R"(,"DISK_INDEX":77)", R"(,"DISK_INDEX":256)"}) {
+      diagnosis.Product::Order(
+          ParseJson(R"({"CMD_TYPE":)" + std::to_string(command) + disk + "}").value());
+      EXPECT_EQ(diagnosis.Says(kRefused)["DISK_INDEX"], 255) << command << disk;
+    }
+  }
+}
+
 // It takes 15 s for each read, and nobody waits for it.
 class DyingDrive : public testing::Test {
  protected:
-  static constexpr char kReads[] = "match=25";
-
   DyingDrive() {
     Macctl("drive sata sectors=88550 bad=100");
     diagnosis.Rescan();
     disk = diagnosis.IndexOf("sata");
     diagnosis.Order(kFullScan, disk);
     diagnosis.Says(kFullScanEnded);
+    constexpr char kReads[] = "match=25";
     Fault({"drive.slow", "sata", "seconds=15", kReads, "times=always"});
     control::SetClockSpeed(1);
   }
@@ -210,12 +221,13 @@ class DyingDrive : public testing::Test {
 TEST_F(DyingDrive, KeepsNobodyWaiting) {
   const unsigned other = diagnosis.IndexOf("usb-sata");
   const struct {
-    int command;
+    int command, ending;
     Response end;
     Error error;
-  } cases[] = {{kRecoverFullScan, kFullScanRecovered, kFailed},
-               {kExtendedSelfTest, kSelfTestEnded, kStopped},
-               {kFullScan, kFullScanEnded, kStopped}};
+  } cases[] = {{kRecoverFullScan, kStop, kFullScanRecovered, kFailed},
+               {kExtendedSelfTest, kStop, kSelfTestEnded, kStopped},
+               {kFullScan, kStop, kFullScanEnded, kStopped},
+               {kFullScan, kPause, kFullScanEnded, kPaused}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.command);
     control::SetClockSpeed(1);
@@ -224,7 +236,7 @@ TEST_F(DyingDrive, KeepsNobodyWaiting) {
     EXPECT_EQ(Promptly(kDiskInfo, disk, kInfo)["DISK_INFO"]["SHORT_EXPECTED_TIME"], 120);
     Promptly(kDiskInfo, other, kInfo);
     Promptly(kFullScan, other, kRefused);
-    EXPECT_EQ(Promptly(kStop, 0, kStopping)["ERR_TYPE"], kDone);
+    EXPECT_EQ(Promptly(c.ending, 0, kStopping)["ERR_TYPE"], kDone);
 
     // Another one, which is stopped before it can begin.
     Promptly(kFullScan, other, kStarted);
@@ -278,13 +290,14 @@ TEST(SelfTest, IsFollowedToItsEnd) {
   EXPECT_GT(after[0]["Timestamp"].asUInt64(), before[0]["Timestamp"].asUInt64());
 }
 
-// The short scan's file on the volume "Portable", or wherever the drive has one.
+// Those of short scans, on all volumes.
 std::vector<fs::path> TestFiles() {
   std::vector<fs::path> files;
   for (const mac::StatFs& volume : mac::getmntinfo()) {
     std::error_code ignored;
     for (const auto& entry : fs::directory_iterator(volume.f_mntonname, ignored)) {
-      if (entry.path().extension() == ".tmp") files.push_back(entry.path());
+      const std::string path = entry.path();
+      if (path.find("TAL.tmp") != path.npos) files.push_back(path);
     }
   }
   return files;

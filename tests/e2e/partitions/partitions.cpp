@@ -5,7 +5,6 @@
 
 #include "tests/support/disk_layouts.h"
 #include "tests/support/product.h"
-#include "tests/support/server.h"
 
 namespace {
 
@@ -56,9 +55,7 @@ std::string Picked(const std::string& volume, const Json::Value& answer) {
 class Partitions : public testing::Test {
  protected:
   explicit Partitions(const std::vector<std::string>& drives = {"usb-sata", "flash"})
-      : product(Product::kBesideTheApplication, drives, "DP") {
-    product.Rescan();  // the server offers the feature
-  }
+      : product(Product::kBesideTheApplication, drives, "DP") {}
 
   Json::Value Tell(int command, Json::Value members) {
     members["DP_CMD_TYPE"] = command;
@@ -82,7 +79,6 @@ class Partitions : public testing::Test {
   }
 
   Product product;
-  const Servers servers;
 };
 
 class AllDisks : public Partitions {
@@ -178,6 +174,7 @@ TEST_P(EachVersion, ChangesTheDiskThatWasPicked) {
            "DELETE_AND_RESIZE_PARTITION_DETAILS_DELETE_PART_MOUNT_POINT":"#New",
            "DELETE_AND_RESIZE_PARTITION_DETAILS_DELETE_PART_FILE_SYSTEM":1})",
        "- 200, exfat Фильмы 1024, apfs{Work} 6966"},
+      {2, R"({"PARTITION_STYLE":0,"CREATE_PARTITIONS_LIST":[]})", ""},
   };
   Json::Value answer;
   for (const auto& step : kSteps) {
@@ -225,13 +222,14 @@ TEST_F(Partitions, StayWhenTheCommandMeansNoDisk) {
       EXPECT_TRUE(refused || (answer["RESP_TYPE"] == command && answer["ERR_TYPE"] == command))
           << command << " " << why << " " << answer;
     };
-    // 255 is the number's turn, and that is 0: the running system's disk.
-    for (const std::string bad : {"null", "-1", "256", "\"1\"", "99", "255"}) {
+    for (const std::string bad : {"null", "-1", "256", "\"1\"", "99"}) {
       Json::Value request = fitting;
       request["DP_DISK_INDEX"] = (*ParseJson("[" + bad + "]"))[0];
       refuses(request, "index " + bad);
     }
-    for (const std::string bad : {"null", "255", "256", "99"}) {
+    std::vector<std::string> numbers = {"null", "255", "256", "99"};
+    if (command == 2) numbers.push_back("0");  // of the running system
+    for (const std::string& bad : numbers) {
       Json::Value request = fitting;
       request["DP_DISK_INDEX"] = 255;
       request["PHYSICAL_DRIVE_NUMBER"] = (*ParseJson("[" + bad + "]"))[0];

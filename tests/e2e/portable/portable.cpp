@@ -1,5 +1,6 @@
 // The owner of a portable drive plugs it in, and is asked for its password.
 
+#include <map>
 #include <set>
 
 #include "Dev/Foun/device_path.h"
@@ -126,14 +127,7 @@ class Trouble : public testing::TestWithParam<std::string> {
     drive["e"] = Encoded("another");
     drive["name"] = "Ada";
     drive["fpIndex"] = 0;
-    Find();
-  }
-
-  // The drive has a new number, if it was away.
-  void Find() {
-    product.Rescan();
-    drive["diskIndex"] = 0;
-    if (product.Tell(drive, 2)["ERROR"] != 1) drive["diskIndex"] = 1;
+    drive["diskIndex"] = 1;  // behind the system's
   }
 
   // False: the operation was over before.
@@ -148,10 +142,10 @@ class Trouble : public testing::TestWithParam<std::string> {
     const Json::Value answer = product.Tell(drive, operation.command);
     const bool struck = Macctl("show faults").size() == 0;
     Macctl("fault off");
-    if (operation.command == 26) mac::Sleep(2s);  // it comes back by itself
-    const bool left = DiskOf(kDrive).empty();
-    if (left) Macctl("attach " + kDrive);
-    if (left || operation.command == 26) Find();
+    if (DiskOf(kDrive).empty()) {
+      Macctl("attach " + kDrive);
+      product.Rescan();
+    }
     EXPECT_EQ(product.Tell(drive, 2)["ERROR"], 1);
     EXPECT_TRUE(answer["ERROR"] == 4 || operation.isDone(product, drive)) << answer;
     return struck;
@@ -175,6 +169,21 @@ TEST_P(Trouble, IsNeverCalledSuccess) {
 
 INSTANTIATE_TEST_SUITE_P(With, Trouble, testing::Values("drive.scsi", "drive.gone"),
                          [](const auto& fault) { return fault.param.substr(6); });
+
+// They are announced when it has ended, all of them.
+TEST(PortableDrives, ThatArriveDuringARescanAreAnnounced) {
+  Product product(Product::kBesideTheApplication, {"sata"});
+  const std::set<std::string> open = {"usb-sata", "usb-nvme", "morvel", "zaphe"},
+                              locked = {"usb-sata-legacy", "usb-nvme-finger"};
+  product.Send("refresh");
+  for (const std::string& drive : open) Macctl("attach " + drive + " mode=2");
+  for (const std::string& drive : locked)
+    Macctl("attach " + drive + " mode=4 area=7 password=" + kPassword);
+  std::map<int, int> announced;
+  for (size_t i = 0; i < open.size() + locked.size(); ++i)
+    ++announced[product.Says()["RESP_TYPE"].asInt()];
+  EXPECT_EQ(announced, (std::map<int, int>{{14, 2}, {25, 4}}));
+}
 
 // Each arrival and each departure is told once.
 TEST(ExternalDrives, ComeAndGoTogether) {

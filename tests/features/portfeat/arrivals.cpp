@@ -3,6 +3,9 @@
 
 #include <signal.h>
 
+#include <future>
+#include <thread>
+
 #include "Dev/BL/PORTLOGIC/manager.h"
 #include "feature.h"
 
@@ -143,7 +146,7 @@ TEST(LockedDrive, ComesBackWithoutAQuestion) {
   EXPECT_EQ(feature.Result(Command(4, OnDisk(number, kPassword))), Done);
   Macctl("fault relink.number usb-nvme other=zaphe");
   EXPECT_EQ(feature.Result(Command(26, OnDisk(number, kPassword))), Done);
-  while (DiskOf("zaphe").empty() || DiskOf("usb-nvme").empty()) mac::Sleep(std::chrono::seconds(1));
+  EXPECT_EQ(feature.NumberOf("usb-nvme"), number);
 
   feature.Tell(12, before);
   EXPECT_EQ(feature.Next(Message::kInterfaces)["RESP_TYPE"], 12);
@@ -158,6 +161,7 @@ TEST(LockedDrive, ComesBackWithoutAQuestion) {
 
   // The next time it is a question.
   feature.Leaves("usb-nvme");
+  EXPECT_EQ(feature.Next(Message::kInterfaces)["RESP_TYPE"], 12);
   feature.Arrives("usb-nvme");
   ExpectArrival(feature, "usb-nvme", 14);
 }
@@ -208,24 +212,56 @@ TEST(LockedDrive, ThatIsPulledIsNotAwaited) {
   ExpectArrival(feature, "usb-sata");
 }
 
-// Other features announce that a drive leaves to come back. After a revert it is a new one.
+// Other features make a drive leave the bus, and say why. After a revert it is a new one; without a
+// reason it was unlocked. All its paths name it.
 TEST(PortableDrive, ThatIsRelinkedIsNobodysNews) {
-  Feature feature({"sata"});
+  Feature feature({"sata", "usb-sata"});
   StartDesktopApplication();
+  feature.Rescan();
   const auto logic = LoadObject<CreatePortLogicFunction>("PORTLOGIC", "CreateNew_RIRA");
+  logic->SetZOR(feature.modules->GetStorageManager(), feature.modules->GetDevIndexList());
   const std::string drive = "usb-sata";
-  for (const int event : {1, 2, 3, 5}) {
-    SCOPED_TRACE(event);
-    feature.Arrives(drive);
-    ExpectArrival(feature, drive);
-    logic->SetBlockRelinkEvent(static_cast<IPSSD::eRelinkEvent>(event));
-    feature.Leaves(drive);
-    feature.Arrives(drive);
-    if (event == IPSSD::eRelinkEvent_Revert) ExpectArrival(feature, drive);
-    feature.Ask(Command(1));
+  const unsigned number = feature.NumberOf(drive);
+  std::vector<std::string> paths;
+  for (const int reason : {1, 2, 3, 5, 0}) {
+    SCOPED_TRACE(reason);
+    paths.push_back(TextOf(drive));
+    logic->SetBlockRelinkEvent(static_cast<IPSSD::eRelinkEvent>(reason));
+    auto relink = std::async([&] { return logic->Relink(static_cast<uint8_t>(number)); });
+    while (paths.back().find(Id(drive, kUsbDriver)) != std::string::npos) std::this_thread::yield();
+    feature.Tell(12, paths.back());  // maybe before it is back
+    EXPECT_EQ(relink.get(), 1);
     EXPECT_EQ(logic->GetBlockedRelinkEvent(), IPSSD::eRelinkEvent_None);
-    Macctl("detach " + drive);
+    EXPECT_EQ(feature.NumberOf(drive), number);
+    feature.Tell(11, TextOf(drive));
+    if (reason == IPSSD::eRelinkEvent_Revert || reason == IPSSD::eRelinkEvent_None)
+      ExpectArrival(feature, drive);
+    feature.Ask(Command(1));
   }
+  for (const std::string& path : paths) {
+    Json::Value members;
+    members["devPath"] = path;
+    EXPECT_EQ(feature.Result(Command(2, members)), Done);
+  }
+}
+
+// It is pulled while it is away: its departure is told, and whatever other drives do.
+TEST(PortableDrive, ThatDoesntComeBackIsGone) {
+  Feature feature({"sata", "usb-nvme"});
+  StartDesktopApplication();
+  feature.Rescan();
+  const Json::Value drive = OnDisk(feature.NumberOf("usb-nvme"), kPassword);
+  EXPECT_EQ(feature.Result(Command(4, drive)), Done);
+  const std::string path = TextOf("usb-nvme"), serial = SerialOf("usb-nvme");
+  Macctl("fault relink.back usb-nvme seconds=3600");
+  feature.Send(Command(26, drive));
+  feature.Tell(12, path);
+  feature.Arrives("usb-sata");
+  EXPECT_EQ(feature.Next(Message::kAsker)["DETAIL"], 10);
+  const Json::Value told = feature.Next(Message::kInterfaces);
+  EXPECT_EQ(told["RESP_TYPE"], 12);
+  EXPECT_EQ(told["dev"]["sn"], serial);
+  ExpectArrival(feature, "usb-sata");
 }
 
 // Its owner may hold the scan lock for long.

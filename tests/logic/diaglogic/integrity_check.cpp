@@ -22,7 +22,10 @@ namespace fs = std::filesystem;
 constexpr unsigned kBlocks = 885, kBlock = (1 << 30) / kBlocks;
 
 struct IntegrityCheck : testing::Test {
-  IntegrityCheck() { std::ofstream{path}; }
+  IntegrityCheck() {
+    mac::control::SetClockSpeed(1000);  // without the pauses between blocks
+    std::ofstream{path};
+  }
   ~IntegrityCheck() override { fs::remove_all(folder); }
 
   int Write(DIS_Run& run) { return diagnosis->WriteFileAndCheck(run, kBlocks, path); }

@@ -1,6 +1,7 @@
 // What each operation answers and logs when one of its steps fails, and in which modes it is
 // offered at all.
 
+#include <algorithm>
 #include <fstream>
 #include <functional>
 
@@ -263,6 +264,18 @@ TEST_F(Steps, ADriveThatIsntReadyYetIsAskedAgain) {
     if (step == "Release") play_.failing.clear();
   };
   EXPECT_EQ(owner_.State().masterUserName, "Ada");
+}
+
+// It would hold up the owners of all others for minutes.
+TEST_F(Steps, ADriveThatNeverAnswersIsntAskedAgain) {
+  const Operation& state = kOperations[0];
+  const auto attempts = [&] {
+    EXPECT_EQ(Run(state, "Init"), 5);
+    return std::count(play_.asked.begin(), play_.asked.end(), "Init");
+  };
+  EXPECT_EQ(attempts(), 3);
+  Macctl("fault drive.scsi usb-nvme key=5 asc=0x24 times=always");
+  EXPECT_EQ(attempts(), 1);
 }
 
 TEST_F(Steps, AnImageThatEndsTooEarlyIsNotMadeUpWithZeros) {

@@ -24,9 +24,23 @@ TEST_F(Modules, AFeatureHasOnePlugInAndAPlugInOneFeature) {
   EXPECT_EQ(modules->UnloadModule(4), 1);
   EXPECT_FALSE(InUse("drive"));
   EXPECT_EQ(modules->UnloadModule(4), 1);
-  EXPECT_EQ(modules->SendP2FMessage("drive", "three"), 2);
   EXPECT_EQ(modules->LoadModule(5, "Tests/../drive"), 2) << "a path is no name";
   EXPECT_EQ(Load(5, "drive"), 1);
+}
+
+TEST_F(Modules, CommandsWaitWhileThePlugInIsExchanged) {
+  ASSERT_EQ(Load(4, "drive"), 1);
+  EXPECT_EQ(modules->UnloadModule(4), 1);
+  EXPECT_EQ(modules->SendP2FMessage("drive", "one"), 1);
+  EXPECT_EQ(modules->SendP2FMessage("drive", "two"), 1);
+  ASSERT_EQ(Load(4, "drive"), 1);
+  EXPECT_TRUE(Answers("drive", "three"));
+  EXPECT_THAT(received["drive"], ElementsAre("one", "two", "three"));
+
+  EXPECT_EQ(modules->UnloadModule(4), 1);
+  EXPECT_EQ(modules->SendP2FMessage("drive", "four"), 1);
+  EXPECT_EQ(modules->LoadModule(4, "missing"), 2);
+  EXPECT_EQ(modules->SendP2FMessage("drive", "five"), 2) << "nobody will come for it";
 }
 
 TEST_F(Modules, TwoThreadsThatLoadTheSameGetOnePlugIn) {

@@ -132,7 +132,9 @@ TEST_F(Storage, AnIndexMeansOneDrive) {
 
 TEST_F(Storage, ADriveThatIsSentAwayComesBackIntoItsPlace) {
   control::SetClockSpeed(20);
-  for (const std::string drive : {"usb-nvme", "usb-sata"}) {
+  Macctl("attach thunderbolt");
+  modules->ScanDevices(false);
+  for (const std::string drive : {"usb-nvme", "usb-sata", "thunderbolt"}) {
     SCOPED_TRACE(drive);
     const unsigned index = NumberOf(drive);
     const std::string path = IndexOf(drive).DevPath();

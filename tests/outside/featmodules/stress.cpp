@@ -35,7 +35,7 @@ class Stress : public Modules {
   std::vector<std::thread> threads;
 };
 
-TEST_F(Stress, OrderIsKeptAndNothingIsLostButWhatAnUnloadDrops) {
+TEST_F(Stress, OrderIsKeptAndNothingIsLost) {
   constexpr int kSenders = 10, kSteady = 2, kPlugIns = 4;  // the last two come and go
   const std::string names[kPlugIns] = {"steady0", "steady1", "passing0", "passing1"};
 
@@ -83,9 +83,10 @@ TEST_F(Stress, OrderIsKeptAndNothingIsLostButWhatAnUnloadDrops) {
   std::this_thread::sleep_for(Duration());
   over = true;
   for (std::thread& thread : threads) thread.join();
+  for (int i = 0; i < 2; ++i) Load(102 + i, names[kSteady + i]);
   EXPECT_TRUE(Await([&] {
-    for (int plugIn = 0; plugIn < kSteady; ++plugIn) {
-      for (const Row& row : rows[plugIn]) {
+    for (const auto& plugIn : rows) {
+      for (const Row& row : plugIn) {
         if (row.taken != row.sent) return false;
       }
     }

@@ -107,6 +107,10 @@ TEST(Requests, OfTheMachineAreAnswered) {
   ON_CALL(uiManager, GetServerAddress).WillByDefault(Return("https://example.com:8443/api/v1"));
   EXPECT_CALL(uiManager, CheckOperationInprogress).WillOnce(Return(true)).WillOnce(Return(false));
   EXPECT_CALL(uiManager, Refresh);
+  EXPECT_CALL(uiManager, IsDriveBeingWritten)
+      .WillOnce(Return(true))
+      .WillOnce(Return(true))
+      .WillRepeatedly(Return(false));
   EXPECT_CALL(uiManager, SetFeatureUsage(7));
   EXPECT_CALL(uiManager, IncrementBannerClickCount);
   EXPECT_CALL(uiManager, SendFITDataImmediately);
@@ -133,6 +137,8 @@ TEST(Requests, OfTheMachineAreAnswered) {
        R"("to":"talUI","cmd":"incrementFeatureUsage_Resp","featID":7,"result":1)"},
       {R"("cmd":"incBanner")", R"("to":"talUI","cmd":"incBanner_Resp","result":1)"},
       {R"("cmd":"send_fit_immediately")", R"("to":"all","cmd":"sendFitImmediatlyResp")"},
+      {R"("cmd":"doReboot")", R"("to":"talUI","cmd":"doReboot_Resp","result":2)"},
+      {R"("cmd":"doShutdown")", R"("to":"talUI","cmd":"doShutdown_Resp","result":2)"},
       {R"("cmd":"doReboot")", R"("to":"talUI","cmd":"doReboot_Resp","result":1)"},
       {R"("cmd":"doShutdown")", R"("to":"talUI","cmd":"doShutdown_Resp","result":1)"},
   };

@@ -111,8 +111,9 @@ TEST_F(Scanning, ARescanFollowsTheScanThatRuns) {
   EXPECT_TRUE(manager->PrepareExit(false));
 }
 
-// The end of that update would else start the monitor in the middle of the scan.
-TEST_F(Scanning, TheMonitorIsPausedOnlyWhenNoUpdateRuns) {
+// One scan for all who asked meanwhile. Its pause of the monitor waits, too: the update's end would
+// start the monitor in the middle of the scan.
+TEST_F(Scanning, ARescanFollowsTheUpdateThatRuns) {
   mac::NSUserDefaults::standardUserDefaults().setString("DashHistOn", "on");
   manager->Init("Eng", nullptr);
   AtEnd({});
@@ -120,10 +121,13 @@ TEST_F(Scanning, TheMonitorIsPausedOnlyWhenNoUpdateRuns) {
   {
     std::lock_guard update(manager->state.updateGate);
     manager->Refresh();
-    while (modules.Calls("start").empty()) std::this_thread::yield();
+    manager->Refresh();
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_FALSE(manager->CheckOperationInprogress()) << "nobody waits for the update";
+    EXPECT_TRUE(modules.Calls("start").empty());
     modules.Note("update ended");
   }
+  while (modules.Calls("end 1").empty()) std::this_thread::yield();
   const std::string dashboard = "SendP2FMessage {76EDAF71-4B68-4E5E-8021-3B196FD1E6B5}";
   EXPECT_THAT(
       AtEnd({"update", dashboard.c_str(), "ScanDevices 0", "end 1"}),

@@ -108,10 +108,10 @@ TEST_F(Server, LearnsOfTheComputerAndEachDrive) {
   at.modules.host.computer.memory.physicalTotal = "6.000 GB";
 
   at.manager->featList.GetFeatureListViaT2();
-  EXPECT_THAT(
-      server.reported,
-      ElementsAre("M/A/com.example.nvme/1/f2a1/0/02/0//", "M/F/com.example.nvme/UFDREV00/f2a1/2/02/0//",
-                  "M/C/com.example.nvme/NOTVALID/f2a1/3/02/0//", "M/P/com.example.nvme/1/f2a1/4/02/5/BB1/0000012a"));
+  EXPECT_THAT(server.reported, ElementsAre("M/A/com.example.nvme/1/f2a1/0/02/0//",
+                                           "M/F/com.example.nvme/UFDREV00/f2a1/2/02/0//",
+                                           "M/C/com.example.nvme/NOTVALID/f2a1/3/02/0//",
+                                           "M/P/com.example.nvme/1/f2a1/4/02/5/BB1/0000012a"));
   // Results of firmware updates are kept under what the drive itself says.
   EXPECT_THAT(server.pending, ElementsAre("A/1/0", "F/1100/7", "C/N/A/0", "P/1/0"));
   EXPECT_EQ(server.system, "macOS Sonoma/14.5.0/64-Bit/GenuineIntel/6.000 GB/KOR/8.3.0/1");

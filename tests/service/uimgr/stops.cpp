@@ -14,9 +14,9 @@
 #include "tests/support/machine.h"
 
 using namespace std::chrono_literals;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using testing::Contains;
 
 namespace {
 
@@ -143,7 +143,8 @@ TEST(FeatureUsage, CountsGoOnFromThoseOfEarlierDays) {
   for (const int usage : {1502, 1502, 1600, 3201, 3250, 0, 1109, 1000, -50, 3300})
     at.manager->SetFeatureUsage(usage);
   EXPECT_THAT(stored(), IsEmpty()) << "it would replace the stored counts";
-  EXPECT_THAT(at.modules.Calls("telemetry"), Contains("GetFeatureUsage")) << "the feature may refuse";
+  EXPECT_THAT(at.modules.Calls("telemetry"), Contains("GetFeatureUsage"))
+      << "the feature may refuse";
 
   at.manager->GetUIMListener()->GetFeatureUsageComplete(
       R"({"ver":1,"APP_LAUNCH":3,"DIS":{"StartFullScan":5},"PO":7})");

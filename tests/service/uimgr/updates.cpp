@@ -58,6 +58,22 @@ TEST(Updates, FollowEachOtherWithoutKeepingTheCaller) {
               ElementsAre("application", "firmware 0", "feature DIS", "portable 3"));
 }
 
+TEST(Updates, OneRunServesAllWhoAskForIt) {
+  HeldUpdates updates;
+  Neighbourhood at;
+  at.manager->UpdateFeature("DIS");
+  updates.Begun(1);
+  at.manager->UpdateFeature("DIS");
+  for (int i = 0; i < 2; ++i) at.manager->UpdateRIRA(3);
+  at.manager->UpdateRIRA(4);
+
+  at.manager->OnUpdateResult();
+  updates.LetGo(4);
+  EXPECT_THAT(updates.Begun(3), ElementsAre("feature DIS", "portable 3", "portable 4"));
+  at.manager->UpdateFeature("DIS");
+  EXPECT_THAT(updates.Begun(4).back(), "feature DIS") << "that was another one";
+}
+
 TEST(Updates, TheEndFinishesTheOneThatRuns) {
   HeldUpdates updates;
   std::future<void> later;

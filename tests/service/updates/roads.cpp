@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <future>
 #include <thread>
 
@@ -13,7 +14,6 @@
 #include "mac/bundle.h"
 #include "outside/talpack/packages.h"
 #include "tests/service/updates/heard.h"
-#include "tests/support/device_text.h"
 #include "tests/support/installed_product.h"
 #include "tests/support/server.h"
 
@@ -113,6 +113,38 @@ TEST_F(Roads, InternalDrivesTakeTheirFirmware) {
   EXPECT_EQ(Option("sata", "firmware"), second["LATESTVER"].asString());
 }
 
+// Beside refreshes, while drives come and go.
+TEST_F(Roads, AnUpdateReachesTheDriveThatItWasAskedFor) {
+  const Json::Value offer = Offer("FWUP", "sata");
+  Start();
+  static std::atomic<int> ended = 0;
+  manager_->RegNotiBlkCompCbFunc([](unsigned) { ++ended; });
+  int refreshes = 0;
+  const auto refresh = [&] {
+    manager_->Refresh();
+    ++refreshes;
+  };
+  const auto update = [&, sata = IndexOf("sata")] {
+    manager_->UpdateFirmware({sata});
+    return heard_.Result();
+  };
+  const std::string old = Option("system", "firmware");
+
+  Macctl("detach sata");
+  refresh();
+  EXPECT_NE(update(), "1");
+  Macctl("attach sata");
+  refresh();
+  while (ended < refreshes) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  Macctl("detach usb-nvme");
+  refresh();
+  EXPECT_EQ(update(), "1");
+  while (ended < refreshes) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  control::Reboot();
+  EXPECT_EQ(Option("sata", "firmware"), offer["LATESTVER"].asString());
+  EXPECT_EQ(Option("system", "firmware"), old);
+}
+
 TEST_F(Roads, InternalDriveKeepsItsFirmware) {
   const std::string package = NameOf(Offer("FWUP", "system"));
   Start();
@@ -183,16 +215,13 @@ TEST_F(Roads, PortableDriveTakesAllThree) {
   }
   EXPECT_EQ(Option("usb-nvme", "bridge"), "010000");
 
-  const std::string before = Id("usb-nvme", "IOUSBHostDevice");
   EXPECT_EQ(update(), "1");
-  // It leaves the bus and comes back.
-  while (Id("usb-nvme", "IOUSBHostDevice") == before || DiskOf("usb-nvme").empty())
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
   EXPECT_EQ(heard_.Stages(), stages);
   EXPECT_THAT(Reports(), ElementsAre());
   EXPECT_EQ(Option("usb-nvme", "firmware"), firmware["LATESTVER"].asString());
   EXPECT_EQ(Option("usb-nvme", "bridge"), "020304");
   EXPECT_EQ(fs::exists(product_.product / "B0ED1BB6-0C9B-467B-AA1A-D27AE44DCEBA"), false);
+  EXPECT_EQ(update(), "3") << "it has all that was offered";
 }
 
 TEST_F(Roads, InstallerOfTheApplicationIsOpened) {

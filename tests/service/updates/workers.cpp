@@ -63,16 +63,15 @@ TEST(Module, IsLoadedAgainWhateverHappens) {
       {&UpdateServer::fetch, Fail, {204}},   {&UpdateServer::fetch, Throw, {}},
       {&UpdateServer::install, Fail, {223}}, {&UpdateServer::install, Throw, {}},
   };
-  size_t count = 0;
   for (const auto& [step, failure, reports] : cases) {
     const auto before = std::exchange(at.server.*step, failure);
     at.manager->UpdateFeature("DIS");
     EXPECT_EQ(at.heard.Result(), "DIS failed");
     at.server.*step = before;
     EXPECT_EQ(at.Reports(), reports);
-    EXPECT_EQ(at.modules.Calls("UnloadModule").size(), ++count);
-    EXPECT_EQ(at.modules.Calls("LoadModule").size(), count);
+    EXPECT_EQ(at.modules.Calls("UnloadModule").size(), at.modules.Calls("LoadModule").size());
   }
+  EXPECT_EQ(at.modules.Calls("UnloadModule").size(), 2u) << "it stays until there is a new one";
   EXPECT_TRUE(at.manager->state.addFeatList[6].info.updateAvail);
   at.manager->UpdateFeature("PB");
   EXPECT_EQ(at.heard.Result(), "PB failed");

@@ -173,6 +173,10 @@ TEST(RawDisk, RefusedByTheAdministrator) {
   EXPECT_EQ(disk->Open(true), 2);
 
   Macctl("set prompt grant");
+  EXPECT_EQ(disk->Open(true), 2) << "a no holds for this card";
+  ASSERT_EQ(Macctl("show prompts").size(), 1u);
+  Macctl("detach sd-card");
+  Macctl("attach sd-card");
   Macctl("fault authorization.create");
   EXPECT_EQ(disk->Open(true), 2);
   Macctl("fault authorization.start");
@@ -180,7 +184,7 @@ TEST(RawDisk, RefusedByTheAdministrator) {
   const std::string failed = "4 SILUX Open: _GetAuthorization/_CheckPathExist failed";
   EXPECT_THAT(
       LogRecords(),
-      ElementsAre("4 SILUX _GetAuthorization: AuthorizationFree failed", failed,
+      ElementsAre("4 SILUX _GetAuthorization: AuthorizationFree failed", failed, failed,
                   "4 SILUX _GetAuthorization: AuthorizationCreate failed", failed,
                   "4 SILUX _GetAuthorization: AuthorizationExecuteWithPrivileges failed", failed));
 }
@@ -201,6 +205,21 @@ TEST(RawDisk, ConsentIsNotForADiskThatCameMeanwhile) {
   EXPECT_EQ(mac::raw::open(node), -1) << "still the system's";
 }
 
+// It may stay open for days. One scan waits a minute for it, others not at all.
+TEST(RawDisk, NobodyWaitsLongForAnOpenDialog) {
+  const control::TestMachine machine({"sd-card"});
+  const auto disk = Node("/dev/r" + DiskOf("sd-card"));
+  control::SetClockSpeed(30);
+  Macctl("set prompt hold");
+  EXPECT_EQ(disk->Open(true), 2);
+  const auto begun = mac::Uptime();
+  EXPECT_EQ(disk->Open(true), 2);
+  EXPECT_LT(mac::Uptime() - begun, std::chrono::minutes(1));
+  EXPECT_EQ(Macctl("show prompts").size(), 1u);
+  Macctl("set prompt grant");
+  EXPECT_TRUE(mac::machine::Await([&] { return disk->Open(true) == 1; }, std::chrono::minutes(10)));
+}
+
 TEST(RawDisk, AsksInTheApplicationsLanguage) {
   const control::TestMachine machine({"sd-card"});
   Macctl("set prompt refuse");
@@ -208,6 +227,8 @@ TEST(RawDisk, AsksInTheApplicationsLanguage) {
   for (const wchar_t* language : {L"Kor", L"xyz"}) {
     OSAL::SystemUtilsImplMac::SetRegistryAppDataValue(L"", L"Locale", std::wstring(language));
     disk->Open(true);
+    Macctl("detach sd-card");
+    Macctl("attach sd-card");
   }
   const auto prompts = Macctl("show prompts");
   EXPECT_EQ(prompts[0]["text"].asString(), "Orvenda Talveron이 장치를 접근하려 합니다.");

@@ -5,16 +5,12 @@
 #include "Dev/App/BR/BACKUPFEAT/backup_feat.h"
 #include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
+#include "Dev/Foun/json_utility.h"
 
 namespace {
 
+using JsonUtility::BytesOf;
 using Volume = BRFeatMsg::VOLUME_INFO;
-
-BRFeatMsg::Bytes BytesOf(const std::wstring& text) {
-  BRFeatMsg::Bytes bytes;
-  tp_strutils::StrToUChVec(bytes, tp_strutils::WideToUTF8(text));
-  return bytes;
-}
 
 void FillTargetDiskOneVolInfo(Volume& record, const CPLVolumeInfo& volume) {
   record.freeSpace = volume.freeSpace;

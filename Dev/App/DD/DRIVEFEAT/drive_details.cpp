@@ -6,21 +6,17 @@
 #include "Dev/App/DD/DRIVEFEAT/drive_feat.h"
 #include "Dev/BL/DRIVEINFO/claims.h"
 #include "Dev/Foun/ProductData/drives.h"
+#include "Dev/Foun/json_utility.h"
 
 namespace {
 
 constexpr char kFunction[] = "_GetOneDiskInfo";
 
+using JsonUtility::BytesOf;
 using Details = DDFeatMsg::BASIC_DEVICE_INFO_LIST;
 
 // Links are known to a fraction: PCIe 1 has 2.5.
 uint32_t Whole(double value) { return static_cast<uint32_t>(std::max(value, 0.0)); }
-
-std::vector<uint8_t> Bytes(const std::wstring& text) {
-  std::vector<uint8_t> bytes;
-  tp_strutils::StrToUChVec(bytes, tp_strutils::WideToUTF8(text));
-  return bytes;
-}
 
 void FillCommon(const IDIComm& record, Details& drive) {
   drive.physicalDrive = record.GetPhysicalDriveNumber();
@@ -45,9 +41,9 @@ void FillCommon(const IDIComm& record, Details& drive) {
 VOLUME_INFO _FillOneVolInfo(const IDIComm::VOLUME_INFO& record) {
   constexpr uint32_t kLastState = 4, kLocked = 2;
   VOLUME_INFO volume;
-  volume.device = Bytes(record.volumeLetter);
-  volume.name = Bytes(record.volumeName);
-  volume.fileSystem = Bytes(record.fileSystem);
+  volume.device = BytesOf(record.volumeLetter);
+  volume.name = BytesOf(record.volumeName);
+  volume.fileSystem = BytesOf(record.fileSystem);
   volume.totalSpace = record.totalSize;
   volume.freeSpace = record.freeSize;
   volume.partitionNumber = static_cast<int32_t>(record.partitionNumber);

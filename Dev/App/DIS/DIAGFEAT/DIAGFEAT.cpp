@@ -1,6 +1,6 @@
 #include "Dev/App/DIS/DIAGFEAT/diag_feat.h"
+#include "Dev/App/DIS/DIAGFEAT/findings.h"
 #include "Dev/App/DIS/DIAGFEAT/log.h"
-#include "Dev/App/DIS/DIAGFEAT/records.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/export.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
@@ -12,6 +12,11 @@ namespace {
 // The diagnosis manager tells plain functions how an operation goes on. What they hear is for the
 // plug-in that was made last.
 std::atomic<DIAGFEAT*> newest = nullptr;
+
+template <class Tell>
+void TellNewest(Tell tell) {
+  if (DIAGFEAT* plugin = newest) tell(*plugin);
+}
 
 }  // namespace
 
@@ -39,15 +44,20 @@ DIAGFEAT::DIAGFEAT()
     return;
   }
   newest = this;
-  manager_->SetProgressCallbackFunc([](uint8_t percent) { newest.load()->TellProgress(percent); });
+  manager_->SetProgressCallbackFunc(
+      [](uint8_t percent) { TellNewest([&](DIAGFEAT& to) { to.TellProgress(percent); }); });
   manager_->SetGUIBlockUpdateCallbackFunc(
-      [](DIS_ExecResult block) { newest.load()->TellBlock(block); });
+      [](DIS_ExecResult block) { TellNewest([&](DIAGFEAT& to) { to.TellBlock(block); }); });
   manager_->SetEstimatedTimeCallBackFunc(
-      [](int64_t seconds) { newest.load()->estimatedTime_ = seconds; });
+      [](int64_t seconds) { TellNewest([&](DIAGFEAT& to) { to.estimatedTime_ = seconds; }); });
 }
 
 // Waits for the operation that works.
-DIAGFEAT::~DIAGFEAT() { operations_.Close(); }
+DIAGFEAT::~DIAGFEAT() {
+  operations_.Close();
+  DIAGFEAT* self = this;
+  newest.compare_exchange_strong(self, nullptr);
+}
 
 void DIAGFEAT::InjectHOSTOPSObjToBL() {
   if (manager_) return manager_->SetZOR(host_->GetDevIndexList(), host_->GetZORManager());
@@ -94,9 +104,7 @@ FeatureAnswer DIAGFEAT::Pause(const Command&) {
 FeatureAnswer DIAGFEAT::Stop(const Command&) {
   Operation* operation = operations_.Latest();
   if (operation == nullptr) return Ending(true);
-  if (operation->last.respType == DISFeatMsg::kSelfTestEnded) {
-    return Ending(manager_->ExecAbortSelfTest(*operation) == 1);
-  }
+  if (operation->IsSelfTest()) return Ending(manager_->ExecAbortSelfTest(*operation) == 1);
   operation->Stop();
   return Ending(true);
 }

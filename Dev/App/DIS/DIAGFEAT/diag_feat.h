@@ -71,7 +71,7 @@ class DIAGFEAT : public Feature<DIAGFEAT, DISPresMsg> {
   void _SelfTestThread(Operation& operation);
   std::unique_ptr<TestFile> MakeTestFile(const Operation& operation) const;
   // Writes into the last message, the history and the log what became of a scan.
-  void Conclude(Operation& operation, const wchar_t* name, int result, bool hasFoundErrors);
+  void Conclude(Operation& scan, int result, bool hasFoundErrors);
   void NoteInHistory(unsigned disk) const;
   void SetExecuted(unsigned disk, bool Executed::*scan, int result);
 

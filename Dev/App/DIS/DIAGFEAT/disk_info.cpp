@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "Dev/App/DIS/DIAGFEAT/diag_feat.h"
+#include "Dev/App/DIS/DIAGFEAT/findings.h"
 #include "Dev/App/DIS/DIAGFEAT/log.h"
-#include "Dev/App/DIS/DIAGFEAT/records.h"
 #include "Dev/App/DIS/DIAGFEAT/volumes.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/BL/MODELRULES/model_rules.h"

@@ -39,7 +39,8 @@ bool UpdateLastRunHistory(const IDIComm& drive) try {
   };
   const fs::path folder = Folder(), file = folder / "DIS_History.txt";
   std::error_code error;
-  if (!fs::is_directory(folder, error) && !fs::create_directories(folder, error)) {
+  fs::create_directories(folder, error);
+  if (!fs::is_directory(folder)) {
     return fail("Failed to create the directory, error: " + std::to_string(error.value()), 105);
   }
 

@@ -21,6 +21,10 @@ struct Operation : DIS_Run {
     last.diskIndex = disk;
   }
 
+  bool IsSelfTest() const {
+    return scan == DISFeatMsg::kShortSelfTest || scan == DISFeatMsg::kExtendedSelfTest;
+  }
+
   const DISFeatMsg::eScan scan;
   bool canPause = false;
   bool fromStart = true;  // of a full scan: it doesn't go on where the last one was paused

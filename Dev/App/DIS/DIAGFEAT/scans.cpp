@@ -1,9 +1,9 @@
 // Full scans and short scans. Those for the worker's thread have begun when the one before ended.
 
 #include "Dev/App/DIS/DIAGFEAT/diag_feat.h"
+#include "Dev/App/DIS/DIAGFEAT/findings.h"
 #include "Dev/App/DIS/DIAGFEAT/history.h"
 #include "Dev/App/DIS/DIAGFEAT/log.h"
-#include "Dev/App/DIS/DIAGFEAT/records.h"
 #include "Dev/App/DIS/DIAGFEAT/volumes.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/texts.h"
@@ -40,7 +40,7 @@ void DIAGFEAT::_ReadScanThread(Operation& scan) {
   SetExecuted(scan.disk, &Executed::readScan, result);
   std::vector<DIS_ExecResult> errors;
   manager_->GetReadScanErrStatus(scan.disk, errors);
-  Conclude(scan, L"Full scan", result, !errors.empty());
+  Conclude(scan, result, !errors.empty());
 }
 
 FeatureAnswer DIAGFEAT::StartShortScan(const DISPresMsg& command) {
@@ -85,7 +85,7 @@ void DIAGFEAT::_IntegrityCheckThread(Operation& scan) {
   std::vector<DIS_ExecResult> errors;
   manager_->GetIntegrityCheckErrStatus(scan.disk, errors);
   if (errors.empty()) file.reset();  // else the recovery needs it
-  Conclude(scan, L"Short scan", result, !errors.empty());
+  Conclude(scan, result, !errors.empty());
 }
 
 // Null, and logged, when it can't be made. Since the command another volume may have come to this
@@ -151,7 +151,9 @@ void DIAGFEAT::_RecoverIntegrityCheckErr(Operation& recovery) {
   TP_LOG(kModule, Info, L"Short scan recover completed");
 }
 
-void DIAGFEAT::Conclude(Operation& scan, const wchar_t* name, int result, bool hasFoundErrors) {
+void DIAGFEAT::Conclude(Operation& scan, int result, bool hasFoundErrors) {
+  const bool isShort = scan.scan == DISFeatMsg::kShortScan;
+  const wchar_t* const name = isShort ? L"Short scan" : L"Full scan";
   switch (result) {
     case DIS_COMPLETED:
       NoteInHistory(scan.disk);
@@ -170,7 +172,8 @@ void DIAGFEAT::Conclude(Operation& scan, const wchar_t* name, int result, bool h
       break;
     default:
       scan.last.errType = DISFeatMsg::kFailed;
-      TP_LOG(kModule, Failure, name << L" failed, error code:" << GetTalErrorCode(120));
+      TP_LOG(kModule, Failure,
+             name << L" failed" << (isShort ? ", error code:" + GetTalErrorCode(120) : ""));
   }
 }
 

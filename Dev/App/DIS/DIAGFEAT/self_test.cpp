@@ -1,8 +1,8 @@
 // Self-tests, which the drive runs by itself.
 
 #include "Dev/App/DIS/DIAGFEAT/diag_feat.h"
+#include "Dev/App/DIS/DIAGFEAT/findings.h"
 #include "Dev/App/DIS/DIAGFEAT/log.h"
-#include "Dev/App/DIS/DIAGFEAT/records.h"
 
 FeatureAnswer DIAGFEAT::StartSelfTest(const DISPresMsg& command) {
   const bool isShort = command.cmdType == DISPresMsg::kShortSelfTest;

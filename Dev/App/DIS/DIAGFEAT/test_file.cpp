@@ -40,13 +40,8 @@ std::unique_ptr<TestFile> TestFile::Make(const std::string& folder) {
            L"Failed to create handle " << path << L", error code:" << GetTalErrorCode(115));
     return nullptr;
   }
-  std::unique_ptr<TestFile> made(new TestFile(path, file));
-  if (flock(file, LOCK_EX | LOCK_NB) == 0 &&
-      lseek(file, kTestFileSize, SEEK_SET) == static_cast<off_t>(kTestFileSize)) {
-    return made;
-  }
-  TP_LOG(kModule, Failure, L"Failed to get space, error code : " << GetTalErrorCode(116));
-  return nullptr;
+  flock(file, LOCK_EX | LOCK_NB);  // on volumes without locks, lost files stay
+  return std::unique_ptr<TestFile>(new TestFile(path, file));
 }
 
 TestFile::~TestFile() {

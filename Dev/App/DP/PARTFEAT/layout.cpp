@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Dev/Foun/json_utility.h"
 #include "Dev/Foun/texts.h"
 
 using tp_strutils::WideToUTF8;
@@ -150,10 +151,9 @@ class Contents {
 
   template <class Entry>
   static void CopyVolume(const CPLVolumeInfo& volume, Entry& entry) {
-    const std::string name = WideToUTF8(volume.bsdName);
     entry.isOSVolume = volume.isOSVolume;
     entry.usedSize = volume.totalSpace - std::min(volume.freeSpace, volume.totalSpace);
-    entry.mountPoint.assign(name.begin(), name.end());
+    entry.mountPoint = JsonUtility::BytesOf(volume.bsdName);
     entry.label = WideToUTF8(volume.volumeName);
   }
   static void AddVolume(const CPLVolumeInfo& volume, LayoutEntry& container) {

@@ -7,28 +7,31 @@
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/error_text.h"
 #include "Dev/Foun/export.h"
+#include "Dev/Foun/json_utility.h"
 
 namespace {
+
+using JsonUtility::BytesOf;
 
 constexpr wchar_t kModule[] = L"PROVFEAT";
 constexpr ErrorText GetTalErrorCode{"T090PROVFEAT_MODULE_CODE1"};
 
 constexpr uint32_t kLockedVolume = 2;  // an encryption state
 
-const char* _GetPartitionType(ePARTITION_TYPE type) {
-  constexpr const char* kTexts[] = {"IFS",
-                                    "NTFS",
-                                    "exFAT",
-                                    "FAT32",
-                                    "FAT",
-                                    "RAW",
-                                    "Unknown",
-                                    "Unallocated",
-                                    "Free",
-                                    "HFS",
-                                    "Recovery Partition",
-                                    "EFI System Partition",
-                                    "Unsupported"};
+const wchar_t* _GetPartitionType(ePARTITION_TYPE type) {
+  constexpr const wchar_t* kTexts[] = {L"IFS",
+                                       L"NTFS",
+                                       L"exFAT",
+                                       L"FAT32",
+                                       L"FAT",
+                                       L"RAW",
+                                       L"Unknown",
+                                       L"Unallocated",
+                                       L"Free",
+                                       L"HFS",
+                                       L"Recovery Partition",
+                                       L"EFI System Partition",
+                                       L"Unsupported"};
   const bool known = type >= 0 && type < static_cast<int>(std::size(kTexts));
   return kTexts[known ? type : PARTITION_UNKNOWN];
 }
@@ -36,11 +39,6 @@ const char* _GetPartitionType(ePARTITION_TYPE type) {
 int64_t _GetPercentageValue(uint64_t part, int64_t whole) {
   if (whole <= 0) return 0;
   return static_cast<int64_t>(static_cast<float>(part) * 100 / static_cast<float>(whole) + 0.5F);
-}
-
-std::vector<uint8_t> BytesOf(const std::string& text) { return {text.begin(), text.end()}; }
-std::vector<uint8_t> BytesOf(const std::wstring& text) {
-  return BytesOf(tp_strutils::WideToUTF8(text));
 }
 
 // The sizes that a user can choose between, and where the drive stands.

@@ -21,10 +21,12 @@ bool IsTheMakers(const IDIComm& drive) {
 
 }  // namespace
 
-// Why portable drives leave the bus and come back. Nothing else is meant by it.
-IPSSD::eRelinkEvent PORTFEAT::RelinkEvent(DeviceFamily family) const {
-  const bool concerned = manager_ && family == DeviceFamily::kPortable;
-  return concerned ? manager_->GetBlockedRelinkEvent() : IPSSD::eRelinkEvent_None;
+// Portable drives also leave the bus and come back at a command.
+bool PORTFEAT::IsNews(DeviceFamily family, IPSSD::eDeviceEvent event,
+                      const std::string& path) const {
+  if (!manager_ || family != DeviceFamily::kPortable) return true;
+  manager_->SetZOR(host_->GetZORManager(), host_->GetDevIndexList());
+  return manager_->IsNews(event, path);
 }
 
 FeatureAnswer PORTFEAT::ProcessCmdImp_DeviceArrived(RIRAPresMsg& request) {
@@ -33,12 +35,8 @@ FeatureAnswer PORTFEAT::ProcessCmdImp_DeviceArrived(RIRAPresMsg& request) {
   const auto family = FamilyOf(*path);
   if (!family) return FeatureAnswer::kNoneNow;
 
-  const IPSSD::eRelinkEvent event = RelinkEvent(*family);
-  if (event != IPSSD::eRelinkEvent_None) manager_->SetBlockRelinkEvent(IPSSD::eRelinkEvent_None);
-  // A reverted drive is a new one. One that was locked is told from others when it has been
-  // scanned.
-  const bool isNews = event == IPSSD::eRelinkEvent_None || event == IPSSD::eRelinkEvent_Revert ||
-                      (event == IPSSD::eRelinkEvent_Lock && locked_.IsAwaited());
+  known_.Arrived(*host_, *path);
+  const bool isNews = IsNews(*family, IPSSD::eDeviceEvent_Arrived, *path);
   if (isNews && list_.Arrived(*family, *path)) StartScan(*family);
   return FeatureAnswer::kNoneNow;
 }
@@ -59,16 +57,15 @@ FeatureAnswer PORTFEAT::ProcessCmdImp_DeviceLeft(RIRAPresMsg& request) {
   const auto family = FamilyOf(*path);
   if (!family) return FeatureAnswer::kNoneNow;
 
-  const IPSSD::eRelinkEvent event = RelinkEvent(*family);
-  if (event != IPSSD::eRelinkEvent_None && event != IPSSD::eRelinkEvent_Lock)
-    return FeatureAnswer::kNoneNow;
+  const bool isNews = IsNews(*family, IPSSD::eDeviceEvent_Left, *path);
   if (IsOrvendaKestan(*path)) {
-    Notify(RIRAFeatMsg::DeviceLeft{{"", "", *path}});
+    if (isNews) Notify(RIRAFeatMsg::DeviceLeft{{"", "", *path}});
     return FeatureAnswer::kNoneNow;
   }
 
-  const Owned<IDIComm> known = known_.Left(*host_->GetDIM(), *path);
   const auto scanned = list_.Left(*path);
+  if (!isNews) return FeatureAnswer::kNoneNow;
+  const Owned<IDIComm> known = RecordOf(*family, *path);
   RIRACommon::DevInfo device{"", "", *path};
   if (scanned) {
     device = scanned->device;
@@ -81,4 +78,11 @@ FeatureAnswer PORTFEAT::ProcessCmdImp_DeviceLeft(RIRAPresMsg& request) {
   Notify(RIRAFeatMsg::DeviceLeft{device});
   if (scanned) TellService(RIRAFeatMsg::DeviceLeftSeq{device.sn});
   return FeatureAnswer::kNoneNow;
+}
+
+// Of a device that has left. One that was locked is in its place again, under another path.
+Owned<IDIComm> PORTFEAT::RecordOf(DeviceFamily family, const std::string& path) {
+  if (family != DeviceFamily::kPortable) return known_.Left(*host_, path);
+  const auto disk = manager_ ? manager_->FindDisk(path) : std::nullopt;
+  return Owned<IDIComm>(disk ? host_->GetDIM()->GetNewDiskInfo_Common(*disk) : nullptr);
 }

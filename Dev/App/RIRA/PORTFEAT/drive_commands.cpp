@@ -58,10 +58,11 @@ void PORTFEAT::CarryOut(RIRAPresMsg& request, const Words& words, const Call& ca
   answer.detail = static_cast<uint8_t>(result);
 }
 
-// `call` gets the disk's number, or the device index that belongs to its path.
+// `call` gets the drive's index, or the device index of one that no refresh has listed yet.
 template <class Call>
 int PORTFEAT::AtDrive(const RIRAPresMsg::OfDrive& drive, const Call& call) {
   if (drive.useIndex) return call(drive.diskIndex);
+  if (const auto disk = manager_->FindDisk(drive.devPath)) return call(*disk);
   return call(GetDevIndex(drive.devPath));
 }
 
@@ -118,23 +119,8 @@ FeatureAnswer PORTFEAT::ProcessCmdImp_Lock(Request& request) {
   return Answer<Request::Unlock>(
       request, {__func__, "Lock", "Failed to Lock"}, [&](auto& drive, auto&) {
         const Password password(drive.encodedPwd);
-        const int result = AtDrive(drive, [&](auto at) { return manager_->Lock(at, password); });
-        if (result == IPSSD::eResult_Done) locked_.Await(SerialNumberOf(drive));
-        // It won't come back by itself: the next drive that comes is another one.
-        if (result == IPSSD::eResult_RelinkFailed) {
-          manager_->SetBlockRelinkEvent(IPSSD::eRelinkEvent_None);
-        }
-        return result;
+        return AtDrive(drive, [&](auto at) { return manager_->Lock(at, password); });
       });
-}
-
-std::string PORTFEAT::SerialNumberOf(const RIRAPresMsg::OfDrive& drive) {
-  if (drive.useIndex) {
-    const Owned<IDIComm> record(host_->GetDIM()->GetNewDiskInfo_Common(drive.diskIndex));
-    return record ? record->GetSerialNo() : "";
-  }
-  const ScannedDevInfo* scanned = list_.Find(tp_strutils::LowerCase(drive.devPath));
-  return scanned ? scanned->device.sn : "";
 }
 
 FeatureAnswer PORTFEAT::ProcessCmdImp_RemovePassword(Request& request) {

@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "Dev/BL/DRIVEINFO/claims.h"
+#include "Dev/ZOR/ZORCommon/manager.h"
 
 namespace {
 
@@ -26,45 +26,42 @@ Match Compare(const std::string& known, const std::string& path) {
   return node ? Match::kDeviceNode : Match::kNone;
 }
 
-using Record = Owned<IDIComm>;
-
-// Looks at each drive that matches until `look` answers true, which is then the answer. Only those
-// are claimed, since it may take long.
-bool FindMatch(const IDIM& drives, const std::string& path,
-               const std::function<bool(Match, const char* entry, Record)>& look) {
+// Calls `look` with each drive that matches and whether it is still there, until it answers true.
+// That is then the answer.
+bool FindMatch(IFeatCommonObjs& host, const std::string& path,
+               const std::function<bool(unsigned drive, Match match, bool isThere)>& look) {
+  const IDIM& drives = *host.GetDIM();
   for (unsigned i = 0; i < drives.GetDiskCount(); ++i) {
-    if (Compare(drives.GetDevPath(i), path) == Match::kNone) continue;
-    const DriveClaim claim(drives, i);
-    if (!claim) continue;
-    Record record(drives.GetNewDiskInfo_Common(i));
-    if (!record) continue;
-    const char* entry = drives.GetDevPath(i);
-    const Match match = Compare(entry, path);
-    if (match != Match::kNone && look(match, entry, std::move(record))) return true;
+    const Match match = Compare(drives.GetDevPath(i), path);
+    if (match != Match::kNone && look(i, match, host.GetDevIndexList()->IsThere(i))) return true;
   }
   return false;
 }
 
 }  // namespace
 
-bool KnownDrives::Know(const IDIM& drives, const std::string& path) {
-  return FindMatch(drives, path, [&](Match match, const char* entry, const Record& record) {
-    return IsPresent(entry) && (match == Match::kIdentifier || !record->isOrvendaSDC());
+bool KnownDrives::Know(IFeatCommonObjs& host, const std::string& path) {
+  return FindMatch(host, path, [&](unsigned drive, Match match, bool isThere) {
+    const Owned<IDIComm> record(host.GetDIM()->GetNewDiskInfo_Common(drive));
+    return record && isThere && (match == Match::kIdentifier || !record->isOrvendaSDC());
   });
 }
 
-Owned<IDIComm> KnownDrives::Left(const IDIM& drives, const std::string& path) {
-  Record left;
-  FindMatch(drives, path, [&](Match, const char* entry, Record record) {
+Owned<IDIComm> KnownDrives::Left(IFeatCommonObjs& host, const std::string& path) {
+  Owned<IDIComm> left;
+  FindMatch(host, path, [&](unsigned drive, Match, bool isThere) {
     const std::lock_guard lock(mutex_);
-    if (!left_.insert(entry).second) return false;
-    left = std::move(record);
-    return true;
+    if (isThere || replaced_.count(host.GetDIM()->GetDevPath(drive)) != 0) return false;
+    left.reset(host.GetDIM()->GetNewDiskInfo_Common(drive));
+    return left != nullptr;
   });
   return left;
 }
 
-bool KnownDrives::IsPresent(const char* entry) {
-  const std::lock_guard lock(mutex_);
-  return left_.count(entry) == 0;
+void KnownDrives::Arrived(IFeatCommonObjs& host, const std::string& path) {
+  FindMatch(host, path, [&](unsigned drive, Match, bool isThere) {
+    const std::lock_guard lock(mutex_);
+    if (!isThere) replaced_.insert(host.GetDIM()->GetDevPath(drive));
+    return false;
+  });
 }

@@ -1,6 +1,6 @@
-// The drives that the service knows from its last scan, as devices that come and go are compared
-// with them. Such a scan may be long ago: what has left meanwhile is remembered here. Any thread
-// may call.
+// The drives that the service knows from its last scan, as memory cards and flash drives that come
+// and go are compared with them. These are known by their disk's number alone, which the next one
+// may get. Any thread may call.
 
 #pragma once
 
@@ -9,21 +9,23 @@
 #include <string>
 
 #include "Dev/BL/DRIVEINFO/manager.h"
+#include "outside/include/feature_plugin.h"
 
 class KnownDrives {
  public:
   // Whether the device that came is one of them. The maker's SD cards never are: one may have taken
   // the place of another.
-  bool Know(const IDIM& drives, const std::string& path);
+  static bool Know(IFeatCommonObjs& host, const std::string& path);
 
   // The device with this path has left. Its record; null when it wasn't among them.
-  Owned<IDIComm> Left(const IDIM& drives, const std::string& path);
+  Owned<IDIComm> Left(IFeatCommonObjs& host, const std::string& path);
+
+  // A device came with this path. From now on the path doesn't mean any that had it before.
+  void Arrived(IFeatCommonObjs& host, const std::string& path);
 
  private:
-  bool IsPresent(const char* entry);
-
   std::mutex mutex_;
-  // Those that have left, by the text of their entry in the service's list. Each scan makes new
-  // texts, and the old ones are kept: so what it lists is present, whatever it is called.
-  std::set<const char*> left_;
+  // Those whose path is another one's, by the text of their entry in the service's list. Each scan
+  // makes new texts, and the old ones are kept.
+  std::set<const char*> replaced_;
 };

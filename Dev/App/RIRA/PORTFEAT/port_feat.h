@@ -14,7 +14,6 @@
 
 #include "Dev/App/FeatCommon/feature.h"
 #include "Dev/App/RIRA/PORTFEAT/known_drives.h"
-#include "Dev/App/RIRA/PORTFEAT/locked_drive.h"
 #include "Dev/App/RIRA/PORTFEAT/scan_list.h"
 #include "Dev/App/RIRA/PSSDC/rira_feat_msg.h"
 #include "Dev/App/RIRA/PSSDC/rira_pres_msg.h"
@@ -65,12 +64,12 @@ class PORTFEAT : public Feature<PORTFEAT, RIRAPresMsg> {
   template <class Call>
   int AtDrive(const RIRAPresMsg::OfDrive& drive, const Call& call);
   const ISILDevIndex* GetDevIndex(const std::string& path);
-  std::string SerialNumberOf(const RIRAPresMsg::OfDrive& drive);
 
   // device_commands.cpp
   FeatureAnswer ProcessCmdImp_DeviceArrived(RIRAPresMsg& request);
   FeatureAnswer ProcessCmdImp_DeviceLeft(RIRAPresMsg& request);
-  IPSSD::eRelinkEvent RelinkEvent(DeviceFamily family) const;
+  bool IsNews(DeviceFamily family, IPSSD::eDeviceEvent event, const std::string& path) const;
+  Owned<IDIComm> RecordOf(DeviceFamily family, const std::string& path);
   void StartScan(DeviceFamily family);
 
   // scans.cpp
@@ -100,7 +99,6 @@ class PORTFEAT : public Feature<PORTFEAT, RIRAPresMsg> {
   Loaded<IPSSD> manager_;  // empty when it could not be loaded
   ScanList list_;
   KnownDrives known_;
-  LockedDrives locked_;
   std::atomic<bool> ending_ = false;
   std::array<std::thread, kDeviceFamilies> scans_;  // touched by commands alone
 };

@@ -108,7 +108,7 @@ std::optional<PORTFEAT::Found> PORTFEAT::Found::At(ISILManager& manager, const s
 
 void PORTFEAT::ScanPortable(ISILManager& manager, const std::string& path) {
   auto found = Found::At(manager, path);
-  if (!found || locked_.IsBack(found->device.sn)) return;
+  if (!found) return;
   const auto security = SecurityOf(manager, *found->drive, path);
   if (!security) return;
   const RIRACommon::DevInfo device = found->device;
@@ -133,7 +133,7 @@ void PORTFEAT::ScanPortable(ISILManager& manager, const std::string& path) {
 
 // A flash drive or memory card.
 void PORTFEAT::_ScanAndNotify(ISILManager& manager, const std::string& path) {
-  if (known_.Know(*host_->GetDIM(), path)) return;
+  if (known_.Know(*host_, path)) return;
   auto found = Found::At(manager, path);
   if (!found || found->manufacturer != product::kMakerLower) return;
   const RIRACommon::DevInfo device = found->device;

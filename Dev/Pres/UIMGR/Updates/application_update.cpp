@@ -124,5 +124,6 @@ void UpdateThread::UpdateTalveronThread() {
   TP_LOG(L"UIMGR", Info, L"Talveron update start requested");
   const unsigned result = AtBoundary(L"UIMGR", kFunction, kFailed,
                                      [&] { return Update(kFunction, UpdateRun(*common_)); });
+  common_->OnUpdateResult();
   if (const auto report = common_->GetNotifyTalveronUpdateCbFunc()) report(result);
 }

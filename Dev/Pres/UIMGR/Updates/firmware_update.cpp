@@ -55,6 +55,7 @@ eFWU_Err Write(const UpdateRun& run, unsigned disk, const std::wstring& package,
   const Loaded<IFWUPDATE> updater = FWUPDATELoad();
   if (!updater) return FWU_NO_LIBRARY;
   // What it throws is gone with the library.
+  const DriveWrite writing(run.common);
   return AtBoundary(L"UIMGR", kFunction, FWU_BAD_PACKAGE, [&] {
     std::vector<unsigned char> key;
     tp_encoder::Base64Decode(key, update.packageKey);
@@ -120,6 +121,7 @@ void UpdateThread::UpdateFirmwareThread(std::list<unsigned> disks) {
   eFWU_Err last{};
   for (const unsigned disk : disks) results.push_back(Update(run, disk, last));
   run.SendFITDataImmediately();
+  common_->OnUpdateResult();
   if (const auto report = common_->GetNotifyFirmwareUpdateCbFunc()) report(results);
   TP_LOG(L"UIMGR", Info, L"Firmware update completed, code: " << last);
 }

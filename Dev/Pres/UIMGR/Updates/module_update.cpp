@@ -25,7 +25,8 @@ enum Result : unsigned {
   kNotInstalled = 9,
 };
 
-// The plug-in is away, so that its files can be replaced.
+// The plug-in is away, so that its files can be replaced. What is meant for it waits until it is
+// back: no download may come in between.
 class ModuleAway {
  public:
   ModuleAway(FEATMODULES& modules, const UIM_FuncInfo& feature)
@@ -100,9 +101,6 @@ unsigned Replace(const UpdateRun& run, const Drive& drive, const UIM_FuncInfo& f
   };
   const FuncInfo& module = feature.info;
   FEATMODULES& modules = *run.common.GetFEATMODULES();
-  std::optional<PerfMonPause> pause;  // ends when the module is back
-  const ModuleAway away(modules, feature);
-
   UpdateAnswer answer;
   if (run.Ask(kFunction, drive, {module.name, module.loVersion, module.seVersion}, answer) !=
       FWU_DONE)
@@ -110,6 +108,9 @@ unsigned Replace(const UpdateRun& run, const Drive& drive, const UIM_FuncInfo& f
   const std::wstring url = UTF8ToWide(answer.url);
   if (run.versions->DownloadFeatureFromServer(url.c_str(), answer.hash.c_str()) != 1)
     return failure(kNotDownloaded, "Module download failed");
+
+  std::optional<PerfMonPause> pause;  // ends when the module is back
+  const ModuleAway away(modules, feature);
   if (!away) {
     run.SetDetail(kNotUnloaded);
     return failure(kNotUnloaded, "Module unload failed");
@@ -151,5 +152,6 @@ bool Update(const UpdateRun& run, const std::string& name) {
 void UpdateThread::UpdateFeatureThread(const std::string& feature) {
   const bool done =
       AtBoundary(L"UIMGR", kFunction, false, [&] { return Update(UpdateRun(*common_), feature); });
+  common_->OnUpdateResult();
   if (const auto report = common_->GetNotifyFeatureUpdateCbFunc()) report(done, feature);
 }

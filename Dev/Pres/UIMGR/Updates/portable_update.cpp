@@ -1,10 +1,15 @@
 // The update of a portable drive: its firmware, that of its bridge, its secure area, each if there
 // is one. Then the drive leaves the bus and comes back with them.
 
+#include <algorithm>
+
+#include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/json.h"
 #include "Dev/Pres/UIMGR/Updates/portable_package.h"
 #include "Dev/Pres/UIMGR/Updates/rira_update.h"
+#include "Dev/ZOR/ZORCommon/manager.h"
+#include "outside/include/featmodules.h"
 
 using Drive = AdditionalFeatureForOneDrive;
 using tp_strutils::WideToUTF8;
@@ -126,6 +131,7 @@ class PortableUpdate {
       TP_LOG_AS(step.function, L"UIMGR", Failure, L"Failed to load library");
       return FWU_NO_LIBRARY;
     }
+    const DriveWrite writing(run_.common);
     return AtBoundary(L"UIMGR", step.function, FWU_FILE_FAILED, [&] {
       const int result = (updater.get()->*step.write)(static_cast<unsigned char>(drive_.index),
                                                       folder, package, key);
@@ -142,10 +148,12 @@ class PortableUpdate {
       TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed to load library");
       return FWU_NO_LIBRARY;
     }
+    const DriveWrite writing(run_.common);
     const int result = AtBoundary(L"UIMGR", kFunction, 0, [&] {
       return updater->Relink(static_cast<unsigned char>(drive_.index));
     });
-    if (result != 1) TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed relink");
+    const bool isBack = run_.common.GetFEATMODULES()->GetDevIndexList()->IsThere(drive_.index);
+    if (result != 1 || !isBack) TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed relink");
     TP_LOG_AS(kFunction, L"UIMGR", Info, L"RIRA update completed");
     return FWU_DONE;
   }
@@ -154,6 +162,27 @@ class PortableUpdate {
   WorkingFolderUse& folder_;
   const Drive& drive_;
 };
+
+// What was offered for the drive, it has now. The others' offers go by its versions; one of them
+// may bring its secure area back after a revert.
+void RemoveOffers(ICommon& common, unsigned disk) {
+  const Owned<IDIComm> record(common.GetFEATMODULES()->GetDIM()->GetNewDiskInfo_Common(disk));
+  if (!record) return;
+  std::lock_guard lock(common.GetListsMutex());
+  for (Drive& drive : common.GetAdditionalFeatList()) {
+    if (drive.index != disk) continue;
+    drive.fr = tp_strutils::UTF8ToWide(record->GetFWRevision());
+    drive.bbVersion = record->GetBBVersion();
+    drive.sAreaVersion = record->GetSAreaVersion();
+    const auto isFirmware = [](const UIM_FuncInfo& feature) { return feature.info.name == "FWUP"; };
+    auto& features = drive.funcList;
+    features.erase(std::remove_if(features.begin(), features.end(), isFirmware), features.end());
+    for (UIM_FuncInfo& feature : features) {
+      if (feature.info.name == "BB" || feature.info.name == "SAREA")
+        feature.info.updateAvail = false;
+    }
+  }
+}
 
 }  // namespace
 
@@ -177,8 +206,12 @@ void RIRAUpdate::UpdateRIRAThread(unsigned disk) {
 
   if (result != FWU_DONE && result != FWU_NOT_DOWNLOADED) run.SetDetail(result);
   run.SetT3DataForFWU(disk, result);
-  if (result == FWU_DONE) run.SendFITDataImmediately();
+  if (result == FWU_DONE) {
+    RemoveOffers(*common_, disk);
+    run.SendFITDataImmediately();
+  }
   std::list<unsigned> results = {result};
+  common_->OnUpdateResult();
   if (const auto report = common_->GetNotifyFirmwareUpdateCbFunc()) report(results);
 }
 

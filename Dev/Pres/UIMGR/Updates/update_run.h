@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -74,6 +75,18 @@ class PerfMonPause {
 
  private:
   ICommon& common_;
+};
+
+// While it lives, the Mac must not be switched off.
+class DriveWrite {
+ public:
+  explicit DriveWrite(ICommon& common) : writes_(common.GetDriveWrites()) { ++writes_; }
+  ~DriveWrite() { --writes_; }
+  DriveWrite(const DriveWrite&) = delete;
+  DriveWrite& operator=(const DriveWrite&) = delete;
+
+ private:
+  std::atomic<int>& writes_;
 };
 
 // Removes a file or a folder with all that it holds. False: nothing was there, or some of it stays.

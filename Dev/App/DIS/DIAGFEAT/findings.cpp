@@ -1,4 +1,4 @@
-#include "Dev/App/DIS/DIAGFEAT/records.h"
+#include "Dev/App/DIS/DIAGFEAT/findings.h"
 
 #include <algorithm>
 

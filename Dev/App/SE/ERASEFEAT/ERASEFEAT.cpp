@@ -1,0 +1,202 @@
+#include "Dev/App/FeatCommon/loading.h"
+#include "Dev/App/SE/ERASEFEAT/erase_feat.h"
+#include "Dev/App/SE/ERASEFEAT/unmounted_disk.h"
+#include "Dev/BL/DRIVEINFO/manager.h"
+#include "Dev/CPL/disk.h"
+#include "Dev/Foun/export.h"
+#include "Dev/Foun/json_utility.h"
+#include "mac/clock.h"
+
+namespace {
+
+constexpr wchar_t kModule[] = L"ERASEFEAT";
+constexpr char kCommand[] = "ProcessSECmd";  // all commands log as one function
+
+}  // namespace
+
+extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
+  return CreateFeature<ERASEFEAT>(out, kModule, L"std::exception [");
+}
+
+ERASEFEAT::ERASEFEAT()
+    : Feature(kModule, {{SEPresMsg::kListUSBDisks, &ERASEFEAT::ListUSBDisks},
+                        {SEPresMsg::kMakeUSB, &ERASEFEAT::MakeUSB},
+                        {SEPresMsg::kEraseRIRA, &ERASEFEAT::EraseRIRA},
+                        {SEPresMsg::kRelinkRIRA, &ERASEFEAT::RelinkRIRA}}),
+      logic_(LoadAsFeature<CreateSecureEraseFunction>(kModule, __func__, "ERASELOGIC",
+                                                      "CreateNew_SecureErase")) {
+  if (!logic_) return;
+  logic_->SetProgressCallBackFunc([this](unsigned char value) { _UpdateSEProgress(value); });
+}
+
+void ERASEFEAT::InjectHOSTOPSObjToBL() {
+  if (logic_) return logic_->SetHOSTOPS(host_->GetCPLManager());
+  TP_LOG(kModule, Failure, "BL Object is null");
+}
+
+FeatureAnswer ERASEFEAT::Refusal(const SEPresMsg*) {
+  SEFeatMsg answer;
+  answer.type = SEFeatMsg::kRefused;
+  return answer.ToStr();
+}
+
+std::string ERASEFEAT::ListUSBDisks(const SEPresMsg& request) {
+  SEFeatMsg answer;
+  answer.type = SEFeatMsg::kUSBDisks;
+  answer.diskIndex = request.diskIndex;
+  const bool listed = logic_ && logic_->GetUSBDiskList() == 1;
+  for (unsigned char i = 0; listed && i < logic_->GetUSBDiskCount(); ++i) {
+    answer.usbDisks.push_back({JsonUtility::BytesOf(logic_->GetUSBDriveInfo(i)),
+                               JsonUtility::BytesOf(logic_->GetUSBDriveLabel(i)),
+                               logic_->GetPhysicalDriveNum(i)});
+  }
+  return answer.ToStr();
+}
+
+FeatureAnswer ERASEFEAT::MakeUSB(const SEPresMsg& request) {
+  if (!logic_) return FeatureAnswer::kRefused;
+  currentDisk_ = request.diskIndex;
+  TP_LOG_AS(kCommand, kModule, Info,
+            "Make USB start requested. [DISK " << unsigned{request.diskIndex} << "]");
+  if (!IsDiskIndex("Make USB : ", request.diskIndex)) return FeatureAnswer::kRefused;
+
+  SEFeatMsg answer;
+  answer.diskIndex = request.diskIndex;
+  const int result = logic_->MakeUSB(request.usbDriveLetter.c_str(), request.isUefiSupported);
+  if (result == 1) {
+    TP_LOG_AS(kCommand, kModule, Info, "Make USB completed");
+    answer.type = SEFeatMsg::kUSBMade;
+  } else {
+    TP_LOG_AS(kCommand, kModule, Failure, "Make USB failed, err code:" << result);
+    answer.error = result == 0   ? SEFeatMsg::kNoDetail
+                   : result == 3 ? SEFeatMsg::kUSBError3
+                                 : SEFeatMsg::kUSBOtherError;
+  }
+  return answer.ToStr();
+}
+
+FeatureAnswer ERASEFEAT::EraseRIRA(const SEPresMsg& request) {
+  if (!logic_) return FeatureAnswer::kRefused;
+  currentDisk_ = request.diskIndex;
+  TP_LOG_AS(kCommand, kModule, Info,
+            "Erase RIRA start requested. [DISK " << unsigned{request.diskIndex} << "]");
+  if (!IsDiskIndex("Erase RIRA: ", request.diskIndex)) return FeatureAnswer::kRefused;
+
+  Outcome outcome = {SEFeatMsg::kNotErased, SEFeatMsg::kNoDetail};
+  if (const auto drive = WholeDrive::At(*host_, request.diskIndex)) {
+    outcome = Erase(*drive, request.diskIndex);
+    if (outcome.type == SEFeatMsg::kErased && request.isReformatWanted)
+      outcome = Reformat(*drive, request.diskIndex);
+  }
+  SEFeatMsg answer;
+  answer.type = outcome.type;
+  answer.error = outcome.error;
+  answer.diskIndex = request.diskIndex;
+  return answer.ToStr();
+}
+
+// Whoever writes to a volume meanwhile would be told that his files are safe. All drives but the
+// USB-NVMe ones refuse anyway: their volumes stay.
+ERASEFEAT::Outcome ERASEFEAT::Erase(const WholeDrive& drive, uint8_t diskIndex) {
+  std::optional<UnmountedDisk> disk;
+  if (host_->GetDIM()->GetIntfTypeOfDev(diskIndex) == DIM_USB_NVME) {
+    disk.emplace(drive, *host_->GetCPLManager());
+    if (!*disk) {
+      TP_LOG_AS(kCommand, kModule, Failure, "Erase RIRA failed, a volume is in use");
+      return {SEFeatMsg::kNotErased, SEFeatMsg::kNoDetail};
+    }
+  }
+  logic_->SetZOR(host_->GetZORManager(), host_->GetDevIndexList());
+  const int result = logic_->EraseRIRA(diskIndex);
+  if (result != IERASELOGIC::kErased) {
+    TP_LOG_AS(kCommand, kModule, Failure, "Erase RIRA failed, err code:" << result);
+    return {SEFeatMsg::kNotErased,
+            result == IERASELOGIC::kRefused ? SEFeatMsg::kDriveRefused : SEFeatMsg::kNoDetail};
+  }
+  if (disk) disk->Forget();
+  TP_LOG_AS(kCommand, kModule, Info, "Erase RIRA completed");
+  return {SEFeatMsg::kErased, SEFeatMsg::kNoDetail};
+}
+
+// The drive leaves the bus first, so that the computer forgets what was on it, and comes back under
+// another number. That is asked for before each step.
+ERASEFEAT::Outcome ERASEFEAT::Reformat(const WholeDrive& drive, uint8_t diskIndex) {
+  auto failed = [](SEFeatMsg::Error error, const char* text) {
+    TP_LOG_AS(kCommand, kModule, Failure, text);
+    return Outcome{SEFeatMsg::kNotErased, error};
+  };
+  TP_LOG_AS(kCommand, kModule, Info, "Reformat start requested");
+  const Owned<IDIComm> record(host_->GetDIM()->GetNewDiskInfo_Common(diskIndex));
+  if (!record) return failed(SEFeatMsg::kNoDetail, "Failed to get required Disk Info object");
+  const uint64_t capacity = record->GetCapacity();
+
+  const auto manager = LoadRIRAManager();
+  if (!manager) return failed(SEFeatMsg::kNotFormatted, "Failed to load rira object");
+  manager->SetBlockRelinkEvent(IPSSD::eRelinkEvent_SecureErase);
+  manager->Relink(diskIndex);
+
+  const auto disk = Make<ICPLDisk>(*host_->GetCPLManager());
+  if (!disk)
+    return failed(SEFeatMsg::kNotFormatted, "CPL Manager failed to create ICPLDisk instance");
+  const auto isThere = [&](bool shortWait) {
+    const auto number = drive.DiskNumber();
+    return number && disk->CheckDeviceIsAccessible(*number, shortWait);
+  };
+  mac::Sleep(std::chrono::seconds(5));
+  if (!isThere(false))
+    return failed(SEFeatMsg::kNotBack, "Failed to get the device handle to perform Re-Format");
+
+  auto number = drive.DiskNumber();
+  if (!number || !disk->InitializeAndFormatDisk(*number, capacity)) {
+    return failed(isThere(true) ? SEFeatMsg::kNotFormatted : SEFeatMsg::kNotBack,
+                  "Failed to Initialize and Format Disk after Secure Erase");
+  }
+  number = drive.DiskNumber();
+  if (!number || !disk->SetAllocationSizeForDisk(*number, capacity)) {
+    TP_LOG_AS(kCommand, kModule, Info, "Failed to set allocation size");
+    return {SEFeatMsg::kErased, SEFeatMsg::kNoAllocationSize};
+  }
+  TP_LOG_AS(kCommand, kModule, Info, "Reformat completed");
+  return {SEFeatMsg::kErased, SEFeatMsg::kNoDetail};
+}
+
+std::string ERASEFEAT::RelinkRIRA(const SEPresMsg& request) {
+  SEFeatMsg answer;
+  answer.diskIndex = request.diskIndex;
+  if (const auto manager = LoadRIRAManager()) {
+    manager->SetBlockRelinkEvent(IPSSD::eRelinkEvent_SecureErase);
+    manager->Relink(request.diskIndex);
+    answer.type = SEFeatMsg::kRelinked;
+  } else {
+    TP_LOG_AS(kCommand, kModule, Failure, "Failed to load rira object");
+  }
+  return answer.ToStr();
+}
+
+bool ERASEFEAT::IsDiskIndex(const char* what, uint8_t diskIndex) const {
+  if (diskIndex < host_->GetDIM()->GetDiskCount()) return true;
+  TP_LOG_AS(kCommand, kModule, Failure, what << "Invalid Disk Index " << unsigned{diskIndex});
+  return false;
+}
+
+// For one command: the feature needs it rarely.
+Loaded<IPSSD> ERASEFEAT::LoadRIRAManager() const {
+  auto manager =
+      LoadAsFeature<CreatePortLogicFunction>(kModule, __func__, "PORTLOGIC", "CreateNew_RIRA");
+  if (manager) {
+    manager->Init();
+    manager->SetZOR(host_->GetZORManager(), host_->GetDevIndexList());
+    manager->SetDIM(host_->GetDIM());
+  }
+  return manager;
+}
+
+void ERASEFEAT::_UpdateSEProgress(unsigned char progress) {
+  SEFeatMsg message;
+  message.type = SEFeatMsg::kProgress;
+  message.progress = progress;
+  message.diskIndex = currentDisk_;
+  const std::string text = message.ToStr();
+  Keep(text);
+  Notify(text);
+}

@@ -1,0 +1,45 @@
+// The feature for secure erase: of the maker's portable drives, which can then be formatted anew.
+//
+// An erase blocks the feature's thread until the drive has answered, and a reformat until the drive
+// is back on the bus and the administrator has answered. No drive is claimed meanwhile.
+
+#pragma once
+
+#include <string>
+
+#include "Dev/App/FeatCommon/feature.h"
+#include "Dev/App/FeatCommon/whole_drive.h"
+#include "Dev/App/SE/ERASEFEAT/se_messages.h"
+#include "Dev/BL/ERASELOGIC/manager.h"
+#include "Dev/BL/PORTLOGIC/manager.h"
+#include "Dev/Foun/loaded_library.h"
+
+class ERASEFEAT : public Feature<ERASEFEAT, SEPresMsg> {
+ public:
+  ERASEFEAT();
+  const char* GetRespGUID() override { return product::FeatureId("SE"); }
+  void InjectHOSTOPSObjToBL() override;
+
+ private:
+  FeatureAnswer Refusal(const SEPresMsg*) override;
+
+  std::string ListUSBDisks(const SEPresMsg& request);
+  FeatureAnswer MakeUSB(const SEPresMsg& request);
+  FeatureAnswer EraseRIRA(const SEPresMsg& request);
+  std::string RelinkRIRA(const SEPresMsg& request);
+
+  // What has come of it: `kErased` or `kNotErased`, with an error.
+  struct Outcome {
+    SEFeatMsg::Answer type;
+    SEFeatMsg::Error error;
+  };
+  Outcome Erase(const WholeDrive& drive, uint8_t diskIndex);
+  Outcome Reformat(const WholeDrive& drive, uint8_t diskIndex);
+
+  bool IsDiskIndex(const char* what, uint8_t diskIndex) const;
+  Loaded<IPSSD> LoadRIRAManager() const;
+  void _UpdateSEProgress(unsigned char progress);
+
+  uint8_t currentDisk_ = 255;  // of the running command, for its progress
+  Loaded<IERASELOGIC> logic_;  // empty when it could not be loaded
+};

@@ -1,0 +1,209 @@
+// A user erases a portable drive, and has it formatted anew.
+
+#include <gmock/gmock.h>
+
+#include "mac/machine/machine.h"
+#include "tests/support/disk_layouts.h"
+#include "tests/support/product.h"
+
+namespace {
+
+// RESP_TYPE and ERR_TYPE of an answer.
+using Result = std::pair<int, int>;
+const Result kErased{6, 0}, kWithoutUnitSize{6, 5}, kNotTried{7, 0}, kDriveRefused{7, 3},
+    kNotBack{7, 6}, kRefused{5, 0};
+
+constexpr char kVolumes[] = "msdos EFI 200, apfs{Work, Vault, Notes} 7990",
+               kFormatted[] = "exfat NewVolume/128K 8190",
+               kFormattedOnly[] = "exfat NewVolume 8190";
+
+// "disk5s2"
+std::string NameOfVolume(const std::string& volume) {
+  for (const mac::Value& disk : Macctl("show disks").items()) {
+    if (disk["volume"].asString() == volume) return disk["name"].asString();
+  }
+  ADD_FAILURE() << "no volume " << volume;
+  return "";
+}
+
+class SecureErase : public testing::Test {
+ protected:
+  explicit SecureErase(const std::vector<std::string>& drives = {"sata", "usb-sata", "usb-nvme",
+                                                                 "thunderbolt"})
+      : product(Product::kBesideTheApplication, drives, "SE") {}
+
+  // By which the service knows the drives: at first they are in the order of their disk numbers.
+  enum Index { kSystem, kSata, kUsbSata, kUsbNvme, kThunderbolt };
+
+  void Order(int drive, bool reformat) {
+    Json::Value command;
+    command["SE_CMD_TYPE"] = 6;
+    command["SE_DISK_INDEX"] = drive;
+    command["SE_DISK_REFORMAT"] = reformat;
+    product.Order(command);
+  }
+  Result Hears() {
+    const Json::Value answer = product.Says();
+    return {answer["RESP_TYPE"].asInt(), answer["ERR_TYPE"].asInt()};
+  }
+  Result Erase(int drive, bool reformat = false) {
+    Order(drive, reformat);
+    return Hears();
+  }
+
+  static void Await(const std::function<bool()>& holds) {
+    ASSERT_TRUE(mac::machine::Await(holds, std::chrono::hours(1)));
+  }
+  static void AwaitDeparture() {
+    Await([] { return DiskOf("usb-nvme").empty(); });
+  }
+  static void AwaitPrompt(size_t known) {
+    Await([&] { return Macctl("show prompts").size() > known; });
+  }
+
+  Product product;
+};
+
+class InTrouble : public SecureErase {
+ protected:
+  InTrouble() : SecureErase({"usb-nvme"}) {}
+
+  static constexpr int kDrive = 1;
+};
+
+}  // namespace
+
+TEST_F(SecureErase, LeavesTheDriveAsItWasAskedFor) {
+  const auto others = AllBut("usb-nvme");
+  EXPECT_EQ(Erase(kUsbNvme), kErased);
+  EXPECT_EQ(LayoutOf("usb-nvme"), "");
+  for (auto [answer, result, layout] :
+       {std::tuple("grant", kErased, kFormatted), {"refuse", kWithoutUnitSize, kFormattedOnly}}) {
+    Macctl(std::string("set prompt ") + answer);
+    EXPECT_EQ(Erase(kUsbNvme, true), result);
+    EXPECT_EQ(LayoutOf("usb-nvme"), layout);
+    product.Rescan();  // it is still listed
+  }
+  EXPECT_EQ(AllBut("usb-nvme"), others);
+}
+
+// While it is away, another user pulls a drive and plugs in others, which get both disk numbers.
+TEST_F(SecureErase, FormatsTheDriveUnderItsNewNumber) {
+  const std::string number = DiskOf("usb-nvme");
+  Macctl("fault relink.back usb-nvme seconds=10");
+  Order(kUsbNvme, true);
+  AwaitDeparture();
+  Macctl("detach usb-sata");
+  Ask("refresh");
+  Macctl("attach image");
+  Macctl("attach corestorage");
+  EXPECT_TRUE(DiskOf("image") == number || DiskOf("corestorage") == number);
+  const auto others = AllBut("usb-nvme");
+  EXPECT_EQ(Hears(), kErased);
+  EXPECT_EQ(LayoutOf("usb-nvme"), kFormatted);
+  EXPECT_NE(DiskOf("usb-nvme"), number);
+  EXPECT_EQ(AllBut("usb-nvme"), others);
+}
+
+TEST_F(SecureErase, TellsWhatItHasNotDone) {
+  const auto others = AllBut("usb-nvme");
+  for (auto [drive, result] : {std::pair(int{kSystem}, kNotTried),
+                               {kSata, kNotTried},
+                               {kUsbSata, kDriveRefused},
+                               {kThunderbolt, kDriveRefused},
+                               {99, kRefused}}) {
+    EXPECT_EQ(Erase(drive), result) << drive;
+  }
+  for (const char* bad : {"{}", R"({"SE_DISK_INDEX":255})", R"({"SE_DISK_INDEX":259})"}) {
+    for (int command : {4, 6, 7}) {
+      Json::Value request = *ParseJson(bad);
+      request["SE_CMD_TYPE"] = command;
+      product.Order(request);
+      EXPECT_EQ(Hears(), kRefused) << command << bad;
+    }
+  }
+
+  const std::tuple<std::string, Result, const char*> kFaults[] = {
+      {"volume.unmount " + NameOfVolume("Vault"), kNotTried, kVolumes},  // somebody uses it
+      {"drive.scsi usb-nvme match=EA5A80 key=5 asc=0x24", kDriveRefused, kVolumes},
+      {"drive.scsi usb-nvme match=EB5A81 key=5 asc=0x24", kDriveRefused, kVolumes},
+      {"drive.nvme usb-nvme match=80 type=0 code=2", kDriveRefused, kVolumes},
+      // It has obeyed, but couldn't say so.
+      {"drive.scsi usb-nvme match=EB5A82 key=5 asc=0x24", kDriveRefused, ""},
+  };
+  for (const auto& [fault, result, layout] : kFaults) {
+    Macctl("fault " + fault + " times=always");
+    EXPECT_EQ(Erase(kUsbNvme, true), result) << fault;
+    Macctl("fault off");
+    EXPECT_EQ(LayoutOf("usb-nvme"), layout) << fault;
+  }
+
+  Macctl("detach usb-nvme");
+  Macctl("attach usb-nvme mode=4 password=secret");
+  product.Rescan();
+  const auto shown = VolumesOf("usb-nvme");
+  EXPECT_EQ(Erase(kUsbNvme, true), kDriveRefused) << "locked";
+  EXPECT_EQ(VolumesOf("usb-nvme"), shown);
+  EXPECT_EQ(AllBut("usb-nvme"), others);
+}
+
+// It is pulled at each step.
+TEST_F(InTrouble, EndsTrulyWithoutTheDrive) {
+  const auto others = AllBut("usb-nvme");
+  const auto comesBack = [&] {
+    Macctl("attach usb-nvme");
+    product.Rescan();
+  };
+  for (const char* phase : {"EA5A80", "EB5A81", "EB5A82"}) {
+    Macctl(std::string("fault drive.gone usb-nvme match=") + phase);
+    EXPECT_EQ(Erase(kDrive, true), kDriveRefused) << phase;
+    comesBack();
+  }
+
+  Macctl("fault relink.back usb-nvme seconds=10");
+  Order(kDrive, true);
+  AwaitDeparture();
+  Macctl("detach usb-nvme");
+  EXPECT_EQ(Hears(), kNotBack);
+  comesBack();
+
+  Macctl("set prompt hold");
+  const size_t prompts = Macctl("show prompts").size();
+  Order(kDrive, true);
+  AwaitPrompt(prompts);
+  Macctl("detach usb-nvme");
+  Macctl("set prompt grant");
+  EXPECT_EQ(Hears(), kWithoutUnitSize);
+  EXPECT_EQ(AllBut("usb-nvme"), others);
+
+  // Nobody takes the next portable drive for this one.
+  Json::Value registration;
+  registration["uiMsgServerName"] = "TalCLI-1";
+  registration["featMsgCallbacks"].append(product::FeatureId("RIRA"));
+  product.Ask("registerFeatCB", registration);
+  Macctl("attach usb-nvme-finger mode=4 password=secret");
+  EXPECT_EQ(product.Says(14)["dev"]["path"].asString().empty(), false);
+}
+
+// The service is killed at each step.
+TEST_F(InTrouble, CanBeRepeatedAfterACrash) {
+  const auto others = AllBut("usb-nvme");
+  const std::pair<const char*, std::function<void()>> kSteps[] = {
+      {"fault drive.slow usb-nvme match=EB5A81 seconds=20",
+       [] { Await([] { return Macctl("show faults").size() == 0; }); }},
+      {"fault relink.back usb-nvme seconds=10", AwaitDeparture},
+      {"set prompt hold", [known = Macctl("show prompts").size()] { AwaitPrompt(known); }},
+  };
+  for (const auto& [setUp, await] : kSteps) {
+    Macctl(setUp);
+    Order(kDrive, true);
+    await();
+    product.Crash();
+    Macctl("set prompt grant");
+    Await([] { return !DiskOf("usb-nvme").empty(); });
+    product.Rescan();
+    EXPECT_EQ(Erase(kDrive, true), kErased) << setUp;
+    EXPECT_EQ(LayoutOf("usb-nvme"), kFormatted) << setUp;
+  }
+  EXPECT_EQ(AllBut("usb-nvme"), others);
+}
