@@ -67,9 +67,8 @@ BRFeatMsg::Error VolumeBackup::FindTarget(const PATH_INFO& volume) {
 // Those that are there and can be read, without folders inside others.
 void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen) {
   std::vector<PATH_INFO>& folders = chosen.srcFolderList;
-  std::vector<PATH_INFO> gone;
   UpdateSourceVolumeGUID(*disk_, chosen);
-  FollowVolumes(*disk_, folders, gone);
+  FollowVolumes(*disk_, folders);
   std::sort(folders.begin(), folders.end(),
             [](const PATH_INFO& one, const PATH_INFO& other) { return one.path < other.path; });
 
