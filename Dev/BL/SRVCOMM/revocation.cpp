@@ -4,7 +4,7 @@
 #include <ctime>
 #include <string_view>
 
-#include "Dev/CPL/system.h"
+#include "Dev/BL/SRVCOMM/fetch_file.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
@@ -12,7 +12,6 @@
 #include "mac/clock.h"
 
 using OSAL::SystemUtilsImplMac;
-using tp_strutils::UTF8ToWide;
 
 namespace {
 
@@ -129,18 +128,7 @@ RevocationList RevocationCheck::Fetched(const Source& source) const {
 
 bool RevocationCheck::_DownloadCertRevocationList(const std::string& url,
                                                   const std::string& file) const {
-  const auto system = platform_ != nullptr ? Make<ICPLSystem>(*platform_) : nullptr;
-  if (!system) {
-    use_.Log(__func__, "Failed to create CPL object");
-    return false;
-  }
-  CPLProcessInfo fetcher;
-  fetcher.program = SystemUtilsImplMac::GetCurrentExeDir() + L"/filefetcher";
-  fetcher.argumentList = {UTF8ToWide(url), UTF8ToWide(file),
-                          std::to_wstring(SystemUtilsImplMac::GetCurrentProcessID())};
-  fetcher.waitSeconds = std::chrono::ceil<std::chrono::seconds>(waiting_.Left()).count();
-  fetcher.stop = use_.stop;
-  if (system->ExecuteProcessAsUser(fetcher)) return true;
-  use_.Log(__func__, "Failed to execute process");
-  return false;
+  const char* failure = FetchFile(platform_, url, file, waiting_);
+  if (failure != nullptr) use_.Log(__func__, failure);
+  return failure == nullptr;
 }

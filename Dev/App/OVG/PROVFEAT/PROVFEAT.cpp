@@ -118,7 +118,9 @@ OVGFeat::Outcome OVGFeat::_ProcessCmdImp(const char* json) {
   if (!request.Parse(command)) return unreadable();
   Drive& drive = drives_[request.diskIndex];
   drive.AwaitRun();
-  drive.run = std::thread([=, &drive] { _ExecuteOVGThread(*kind, drive, request); });
+  drive.run = std::thread([=, &drive] {
+    AtBoundary(kModule, "_ExecuteOVGThread", [&] { _ExecuteOVGThread(*kind, drive, request); });
+  });
   return kStarted;
 }
 
