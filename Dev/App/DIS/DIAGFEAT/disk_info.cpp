@@ -86,8 +86,8 @@ FeatureAnswer DIAGFEAT::DiskInfo(const DISPresMsg& command) {
   info.extendedTestTime = answers.extendedTestTime;
   info.selfTestLog = answers.selfTestLog;
   if (!info.isLocked) {
-    // A file with changed blocks waits for its recovery. It has lost its lock if the drive was
-    // away.
+    // A file with changed blocks waits for its recovery, also if the drive's absence has unlocked
+    // it.
     const bool mayWrite = !isAtWork && info.integrityCheckErrors.empty();
     const UsableVolumes volumes = FindVolume(*platform, drive->GetVolumeInfoList(), mayWrite);
     info.hasUsableVolume = volumes.areThere;

@@ -88,8 +88,8 @@ void DIAGFEAT::_IntegrityCheckThread(Operation& scan) {
   Conclude(scan, result, !errors.empty());
 }
 
-// Null, and logged, when it can't be made. Since the command the volume's name may have become that
-// of another drive's.
+// Null, and logged, when it can't be made. Since the command another drive's volume may have got
+// the name.
 std::unique_ptr<TestFile> DIAGFEAT::MakeTestFile(const Operation& scan) const {
   const auto disk = Make<ICPLDisk>(*host_->GetCPLManager());
   const auto drive = WholeDrive::At(*host_, scan.disk, WholeDrive::kAlsoTheSystems);
