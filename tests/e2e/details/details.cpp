@@ -1,17 +1,13 @@
 // Drive details through the service's port.
 
-#include <fstream>
 #include <map>
 
 #include "Dev/Foun/ProductData/drives.h"
 #include "Dev/Foun/encoding.h"
-#include "Dev/Foun/filesystem.h"
 #include "Dev/Foun/json_utility.h"
-#include "mac/disks.h"
+#include "tests/outside/drivelogic/volume_files.h"
 #include "tests/support/log_records.h"
 #include "tests/support/product.h"
-
-namespace fs = ghc::filesystem;
 
 namespace {
 
@@ -27,11 +23,6 @@ mac::StatFs Mounted(const std::string& device) {
   }
   ADD_FAILURE() << device << " isn't mounted";
   return {};
-}
-
-void MakeFile(const fs::path& path, size_t bytes) {
-  fs::create_directories(path.parent_path());
-  std::ofstream(path) << std::string(bytes, 'x');
 }
 
 class Details : public testing::Test {
@@ -174,7 +165,7 @@ TEST_F(Details, CleanUpFreesWhatItHasListed) {
 
 TEST_F(Details, CleanUpStrikesNoOtherVolume) {
   const std::string stick = DiskOf("flash") + "s1";
-  const auto fileOnStick = [&] { return Mounted(stick).f_mntonname + "/.Trashes/501/file"; };
+  const auto fileOnStick = [&] { return MountPoint(stick) / ".Trashes/501/file"; };
   const std::pair<const char*, std::function<void()>> kEvents[] = {
       {"another user lists another volume", [&] { List("disk1"); }},
       {"another stick gets the device name",
@@ -199,7 +190,7 @@ TEST_F(Details, CleanUpStrikesNoOtherVolume) {
 TEST_F(Details, TotalsComeWithTheNextDetails) {
   const Known& stick = byDisk_[DiskOf("flash")];
   const std::string device = DiskOf("flash") + "s1";
-  MakeFile(Mounted(device).f_mntonname + "/picture.png", 700);
+  MakeFile(MountPoint(device) / "picture.png", 700);
   Json::Value command;
   command["DD_DRIVE_LETTER"] = device;
   EXPECT_EQ(Ask(5, command, 5)["DD_DRIVE_LETTER"], device);
@@ -219,6 +210,16 @@ TEST_F(Details, TotalsComeWithTheNextDetails) {
   Macctl("detach flash");
   Ask(5, command, 5);
   EXPECT_EQ(product_.Says(6)["ERR_TYPE"], 1);
+}
+
+TEST_F(Details, WithoutTheMakersLibraryFilesAreRefusedAlone) {
+  ASSERT_TRUE(fs::remove(Product::Libraries() / "libDRIVELOGIC.dylib"));
+  product_.Restart();
+  Json::Value command;
+  command["DD_DISK_INDEX"] = byDisk_[DiskOf("flash")].index;
+  command["DD_DRIVE_LETTER"] = DiskOf("flash") + "s1";
+  for (const int type : {2, 3, 5, 6}) Ask(type, command, 9);
+  EXPECT_EQ(Ask(1, command, 1)["BASIC_DISKINFO"]["PARTITION_VOLUME_MAP"].size(), 1u);
 }
 
 }  // namespace
