@@ -31,9 +31,7 @@ class Details : public testing::Test {
                                                              "flash"})
       : product_(Product::kBesideTheApplication, drives, "DD") {
     for (int i = 0; i < static_cast<int>(drives.size()); ++i) {
-      Json::Value command;
-      command["DD_DISK_INDEX"] = i;
-      const Json::Value details = Ask(1, command, 1)["BASIC_DISKINFO"];
+      const Json::Value details = DetailsOf(i);
       byDisk_["disk" + details["PHYSICAL_NO"].asString()] = {i, details};
     }
   }
@@ -42,6 +40,12 @@ class Details : public testing::Test {
     command["DD_CMD_TYPE"] = type;
     product_.Order(command);
     return product_.Says(answer);
+  }
+  Json::Value DetailsOf(int index, bool anew = false) {
+    Json::Value command;
+    command["DD_DISK_INDEX"] = index;
+    command["DD_NEED_UPDATE"] = anew;
+    return Ask(1, command, 1)["BASIC_DISKINFO"];
   }
   Json::Value List(const std::string& volume) {
     Json::Value command;
@@ -144,11 +148,19 @@ TEST_F(Details, CleanUpFreesWhatItHasListed) {
       MakeFile(volume.f_mntonname + trash + "file", 1000);
     }
   }
+  const auto freeSpace = [](const Json::Value& details) {
+    Json::UInt64 bytes = 0;
+    for (const Json::Value& volume : details["PARTITION_VOLUME_MAP"]) {
+      bytes += volume["FREE_SPACE"].asUInt64();
+    }
+    return bytes;
+  };
   const std::map<std::string, int> kFiles = {{"system", 1}, {"usb-nvme", 3}, {"sd-card", 4}};
   for (const auto& [drive, files] : kFiles) {
     SCOPED_TRACE(drive);
+    const Known& known = byDisk_[DiskOf(drive)];
     int found = 0;
-    for (const Json::Value& volume : byDisk_[DiskOf(drive)].details["PARTITION_VOLUME_MAP"]) {
+    for (const Json::Value& volume : known.details["PARTITION_VOLUME_MAP"]) {
       const Json::Value listed = List(TextOf(volume["VOLUME_LETTER"]));
       Json::UInt64 bytes = 0;
       for (const Json::Value& handler : listed["CLEAN_HANDLE_INFO_LIST"]) {
@@ -160,6 +172,7 @@ TEST_F(Details, CleanUpFreesWhatItHasListed) {
       found += static_cast<int>(bytes / 1000);
     }
     EXPECT_EQ(found, files);
+    EXPECT_EQ(freeSpace(DetailsOf(known.index, true)), freeSpace(known.details) + files * 1000);
   }
 }
 
@@ -215,11 +228,12 @@ TEST_F(Details, TotalsComeWithTheNextDetails) {
 TEST_F(Details, WithoutTheMakersLibraryFilesAreRefusedAlone) {
   ASSERT_TRUE(fs::remove(Product::Libraries() / "libDRIVELOGIC.dylib"));
   product_.Restart();
+  const int stick = byDisk_[DiskOf("flash")].index;
   Json::Value command;
-  command["DD_DISK_INDEX"] = byDisk_[DiskOf("flash")].index;
+  command["DD_DISK_INDEX"] = stick;
   command["DD_DRIVE_LETTER"] = DiskOf("flash") + "s1";
   for (const int type : {2, 3, 5, 6}) Ask(type, command, 9);
-  EXPECT_EQ(Ask(1, command, 1)["BASIC_DISKINFO"]["PARTITION_VOLUME_MAP"].size(), 1u);
+  EXPECT_EQ(DetailsOf(stick)["PARTITION_VOLUME_MAP"].size(), 1u);
 }
 
 }  // namespace
