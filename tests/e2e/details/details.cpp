@@ -172,7 +172,9 @@ TEST_F(Details, CleanUpFreesWhatItHasListed) {
       found += static_cast<int>(bytes / 1000);
     }
     EXPECT_EQ(found, files);
-    EXPECT_EQ(freeSpace(DetailsOf(known.index, true)), freeSpace(known.details) + files * 1000);
+    for (const bool anew : {false, true}) {
+      EXPECT_EQ(freeSpace(DetailsOf(known.index, anew)), freeSpace(known.details) + files * 1000);
+    }
   }
 }
 
