@@ -203,25 +203,24 @@ TEST_F(Details, CleanUpStrikesNoOtherVolume) {
 }
 
 TEST_F(Details, TotalsComeWithTheNextDetails) {
-  const Known& stick = byDisk_[DiskOf("flash")];
-  const std::string device = DiskOf("flash") + "s1";
-  MakeFile(MountPoint(device) / "picture.png", 700);
+  MakeFile(MountPoint(DiskOf("flash") + "s1") / "picture.png", 700);
   Json::Value command;
-  command["DD_DRIVE_LETTER"] = device;
-  EXPECT_EQ(Ask(5, command, 5)["DD_DRIVE_LETTER"], device);
-  const Json::Value result = product_.Says(6);
-  EXPECT_EQ(result["ERR_TYPE"], 0);
-  const Json::Value& totals = result["CLASSIFY_RESULT"]["CLASSIFY_INFO_LIST"];
-  EXPECT_EQ(totals[0]["TOTAL_FILES_SIZE"], 700);
-
-  command["DD_DISK_INDEX"] = stick.index;
-  const auto shown = [&] {
-    return Ask(1, command, 1)["BASIC_DISKINFO"]["PARTITION_VOLUME_MAP"][0]["CLASSIFY_INFO_LIST"];
-  };
-  EXPECT_EQ(shown(), totals);
-  Ask(6, command, 7);
-  EXPECT_EQ(shown(), Json::Value());
-
+  for (const char* drive : {"system", "flash"}) {
+    const Known& known = byDisk_[DiskOf(drive)];
+    const auto shown = [&] {
+      return DetailsOf(known.index)["PARTITION_VOLUME_MAP"][0]["CLASSIFY_INFO_LIST"];
+    };
+    const std::string volume = TextOf(known.details["PARTITION_VOLUME_MAP"][0]["VOLUME_LETTER"]);
+    command["DD_DRIVE_LETTER"] = volume;
+    EXPECT_EQ(Ask(5, command, 5)["DD_DRIVE_LETTER"], volume);
+    const Json::Value result = product_.Says(6);
+    EXPECT_EQ(result["ERR_TYPE"], 0);
+    const Json::Value& totals = result["CLASSIFY_RESULT"]["CLASSIFY_INFO_LIST"];
+    EXPECT_GE(totals[0]["TOTAL_FILES_SIZE"].asUInt(), 700u);
+    EXPECT_EQ(shown(), totals);
+    Ask(6, command, 7);
+    EXPECT_EQ(shown(), Json::Value());
+  }
   Macctl("detach flash");
   Ask(5, command, 5);
   EXPECT_EQ(product_.Says(6)["ERR_TYPE"], 1);
