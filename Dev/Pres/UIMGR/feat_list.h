@@ -61,6 +61,6 @@ class FeatList {
                         AdditionalFeatureForOneDrive& drive);
   void _PrintLogFeatInfoForAll();
 
-  UIMgrState& state_;                         // the UI manager's
+  UIMgrState& state_;
   std::map<std::string, unsigned> numbered_;  // features without a fixed number
 };

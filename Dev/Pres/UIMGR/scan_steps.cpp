@@ -51,7 +51,7 @@ void Scans::_CheckCoreUpdateAndStartScan(bool firstScan) {
 
 void Scans::_CheckCoreUpdateViaT1() {
   UIMgrState& state = manager_.state;
-  const std::shared_ptr<IVM> versions = manager_.state.verMgr.get();
+  const std::shared_ptr<IVM> versions = state.verMgr.get();
   versions->SendT1();
   const bool answered = versions->ParseJsonR1() == 1;
   if (answered) {

@@ -126,7 +126,7 @@ bool Scans::MakeNeighbours() {
   }
 
   _VERMGRLoad();
-  const std::shared_ptr<IVM> versions = manager_.state.verMgr.get();
+  const std::shared_ptr<IVM> versions = state.verMgr.get();
   if (!versions) {
     TP_LOG(L"UIM", Caught, L"Failed to load VERMGR module");
     return false;
@@ -139,7 +139,7 @@ void Scans::_FirstScanAndPostRoutine() {
   TP_LOG(L"UIMgr", Info, L"First scan begin");
   UIMgrState& state = manager_.state;
   FEATMODULES& modules = *state.featModules.get();
-  const std::shared_ptr<IVM> versions = manager_.state.verMgr.get();
+  const std::shared_ptr<IVM> versions = state.verMgr.get();
   versions->PrepareModuleStatus();
   versions->SetTalveronVersionLocal();
   modules.UnloadZOR();
@@ -194,7 +194,7 @@ void Scans::_RefreshThread() {
 void Scans::_RescanAndPostRoutine() {
   UIMgrState& state = manager_.state;
   _VERMGRLoad();
-  const std::shared_ptr<IVM> versions = manager_.state.verMgr.get();
+  const std::shared_ptr<IVM> versions = state.verMgr.get();
   versions->SetTalveronLanguage(manager_.Language().c_str());
   versions->SetTalveronVersionLocal();
   state.featModules.get()->UnloadZOR();
