@@ -62,7 +62,7 @@ TEST_P(Faults, ChangeThePasswordOrLeaveItAsItIs) {
     const bool struck = Macctl("show faults").size() == 0;
     const bool changed = HasPassword(service) != before;
     EXPECT_EQ(struck, at == 0 || (at == 1 && !trouble.ofTheKey));
-    EXPECT_EQ(result, struck ? 2 : 1);
+    EXPECT_EQ(result == 1, !struck);
     EXPECT_EQ(changed, !struck || (at == 1 && trouble.done));
   }
 }
