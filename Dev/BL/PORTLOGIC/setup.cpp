@@ -35,13 +35,10 @@ int RIRAMgr::SetMasterName(const ISILDevIndex* index, const std::string& name,
   };
   const auto set = [&](Drive& drive) -> int {
     const auto setName = [&] { return drive->SetMasterUserName(name, password); };
-    const auto setPassword = [&] { return drive->SetPassword(password); };
-    const int mode = drive->GetMode();
-    if (mode == Portable::eMode_Unlocked) return setName();
-    if (mode == Portable::eMode_NotSetUp ? Done(operation, "", setName)
-                                         : Done(operation, "", setPassword)) {
-      return 1;
-    }
+    const bool hasName = drive->GetMode() == Portable::eMode_SecurityOff;
+    const auto setUp = [&] { return hasName ? drive->SetPassword(password) : setName(); };
+    if (drive->GetMode() == Portable::eMode_Unlocked) return setName();
+    if (Done(operation, "", setUp)) return 1;
     return HasTaken(operation, drive, password) ? setName() : 2;
   };
   return Run({operation, kNotSetUp | kSecurityOff | kUnlocked, "Failed Init", kReaderUnlessKnown},
