@@ -111,6 +111,7 @@ struct Refusal {
   std::string drive, fault;
   int result;
 };
+void PrintTo(const Refusal& refusal, std::ostream* out) { *out << refusal.drive; }
 class RefusedPart : public testing::TestWithParam<Refusal> {};
 
 TEST_P(RefusedPart, LeavesNoSecureArea) {

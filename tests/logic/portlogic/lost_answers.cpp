@@ -54,7 +54,7 @@ TEST_P(LostAnswers, DontChangeWhatIsTrue) {
       SCOPED_TRACE(operation.name + (" at " + std::to_string(at)));
       owner_.Set(
           {"mode=" + std::to_string(operation.before), "password=" + std::string(kPassword)});
-      Macctl("fault drive.slow " + drive_ + " seconds=1000 done=1 skip=" + std::to_string(at));
+      Macctl("fault drive.slow " + drive_ + " seconds=1000000 done=1 skip=" + std::to_string(at));
       const int result = operation.run(*owner_.operator->(), owner_.disk);
       isStruck = Macctl("show faults").size() == 0;
       Macctl("fault off");
