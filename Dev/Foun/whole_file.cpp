@@ -12,17 +12,13 @@
 
 namespace fs = ghc::filesystem;
 
-namespace {
-
-// A rename lasts only once the folder itself has been written out.
-void SyncFolder(const fs::path& folder) {
-  const int file = open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  if (file < 0) return;
-  fsync(file);
+bool ReachesDisk(const fs::path& path) {
+  const int file = open(path.empty() ? "." : path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file < 0) return false;
+  const bool reached = fsync(file) == 0;
   close(file);
+  return reached;
 }
-
-}  // namespace
 
 Replacement::Replacement(const fs::path& file, unsigned mode)
     : file_(file),
@@ -54,7 +50,7 @@ bool Replacement::Finish() {
     return false;
   close(out_);
   out_ = -1;
-  SyncFolder(file_.parent_path());
+  ReachesDisk(file_.parent_path());
   return true;
 }
 

@@ -41,6 +41,10 @@ class Replacement {
   unsigned mode_;
 };
 
+// Returns when a file's content has reached the disk, or which files a folder holds: a rename only
+// lasts once its folder has been written out. False: that can't be said.
+bool ReachesDisk(const ghc::filesystem::path& path);
+
 // None when it can't be read as a whole.
 std::optional<std::string> ReadWholeFile(const ghc::filesystem::path& file);
 

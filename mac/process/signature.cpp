@@ -57,13 +57,14 @@ std::optional<std::string> ListOf(const fs::path& bundle) {
   return list;
 }
 
-bool Verify(const fs::path& path, const std::string& team) {
+bool Verify(const fs::path& path, const std::string& team, const std::string& identifier) {
   bool isBundle = fs::is_directory(path);
   std::optional<std::string> file = machine::ReadFile(isBundle ? path / kList : path);
   if (!file) return false;
   if (machine::Fault("signature", {machine::LowerHex(signing::Digest(*file))})) return false;
   std::optional<Identity> signer = Signer(*file);
-  if (!signer || team.empty() || signer->team != team) return false;
+  if (!signer || team.empty() || signer->team != team || signer->identifier != identifier)
+    return false;
   return !isBundle || ListOf(path) == signing::Unsigned(*file);
 }
 
@@ -72,9 +73,9 @@ std::optional<std::optional<Identity>> own;  // of this process, once it has bee
 
 }  // namespace
 
-bool VerifyCode(const std::string& path, const std::string& team) {
+bool VerifyCode(const std::string& path, const std::string& team, const std::string& identifier) {
   try {
-    return Verify(path, team);
+    return Verify(path, team, identifier);
   } catch (const std::exception&) {
     return false;
   }

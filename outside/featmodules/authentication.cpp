@@ -3,7 +3,6 @@
 #include <map>
 #include <string>
 
-#include "Dev/ZOR/ZORCommon/device_objects.h"
 #include "outside/include/dauth.h"
 
 namespace {
@@ -26,16 +25,6 @@ class Proofs : public IAuthResult {
   std::map<unsigned, Proof> proofs;
 };
 
-// Memory cards and flash drives are found by their disk's number, and another one may have got it
-// since the scan.
-bool IsStillThere(const IDIComm& record, const ISILManager& manager, const ISILDevIndex& index) {
-  if (index.IntfType() < ISILDevIndex::SD_CARD_USB_READER) return true;
-  const auto info = Make<ISILDevInfo>(manager, index);
-  if (!info || info->Execute() != DEV_OK) return false;
-  const char* const serialNumber = info->GetSN();
-  return serialNumber != nullptr && std::string(record.GetSerialNo()) == serialNumber;
-}
-
 }  // namespace
 
 Owned<IAuthResult> Authenticate(const FEATMODULES::__IAuthRequired& targets, const IDIM& drives,
@@ -51,8 +40,8 @@ Owned<IAuthResult> Authenticate(const FEATMODULES::__IAuthRequired& targets, con
     const ISILDevIndex* index = nullptr;
     if (!claim || storage.drives.GetDevIndex(&index, disk) != ZOR_OK) continue;
     const Owned<IDIComm> record(drives.GetNewDiskInfo_Common(disk));
-    if (record && authenticate(&storage.manager, index) == 1 &&
-        IsStillThere(*record, storage.manager, *index)) {
+    // Cards are found by their disk's number, and another one may have got it since the scan.
+    if (record && authenticate(&storage.manager, index) == 1 && storage.drives.IsThere(disk)) {
       result->proofs[disk] = {record->GetSerialNo(), record->GetFWRevision()};
     }
   }

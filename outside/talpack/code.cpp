@@ -21,7 +21,7 @@ void WriteSigned(const fs::path& file, const std::string& content, Order& order)
     throw std::runtime_error("cannot write " + file.string());
   if (order.IsBad("unsigned")) return;
   const char* team = order.IsBad("foreign") ? "AAAAAAAAAA" : product::kSigningTeam;
-  mac::control::Sign(file, team, "com.orvenda." + file.stem().string());
+  mac::control::Sign(file, team, product::CodeIdentifier(file.filename()));
   if (order.IsBad("changed")) {
     std::fstream changed(file, std::ios::binary | std::ios::in | std::ios::out);
     changed.seekp(static_cast<std::streamoff>(content.size() / 2));

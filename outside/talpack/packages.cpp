@@ -60,6 +60,16 @@ void WritePackage(const fs::path& catalogue, const std::string& name, const std:
   if (order.IsBad("archive")) Write(file, "no archive");
 }
 
+Json::Value EntryFor(const std::string& function, const std::string& version,
+                     const fs::path& archive) {
+  Json::Value entry;
+  entry["FUNCNAME"] = entry["ORINAME"] = function;
+  entry["LATESTVER"] = version;
+  entry["URL"] = kServer + archive.filename().string();
+  entry["HASH"] = DigestOf(archive);
+  return entry;
+}
+
 // In place of the older one for the same.
 void Enter(const fs::path& file, const Json::Value& entry) {
   const FileLock lock(file.string() + ".lock");
@@ -89,13 +99,20 @@ Json::Value MakePackage(const fs::path& catalogue, const std::string& function,
   fs::create_directories(catalogue / "keys");
   WritePackage(catalogue, name, version, order);
 
-  Json::Value entry;
-  entry["FUNCNAME"] = entry["ORINAME"] = function;
+  Json::Value entry = EntryFor(function, version, catalogue / "files" / name);
   if (!model.empty()) entry["MODEL"] = model;
-  entry["LATESTVER"] = version;
-  entry["URL"] = kServer + name;
-  entry["HASH"] = DigestOf(order.IsBad("digest") ? "/dev/null" : catalogue / "files" / name);
+  if (order.IsBad("digest")) entry["HASH"] = DigestOf("/dev/null");
   order.Check();
+  Enter(catalogue / "catalogue.json", entry);
+  return entry;
+}
+
+Json::Value MakePackage(const fs::path& catalogue, const std::string& function,
+                        const std::string& version, const Archive& archive) {
+  fs::create_directories(catalogue / "files");
+  const fs::path file = catalogue / "files" / (function + "." + version + ".zip");
+  archive.Write(file);
+  const Json::Value entry = EntryFor(function, version, file);
   Enter(catalogue / "catalogue.json", entry);
   return entry;
 }

@@ -45,6 +45,7 @@
 #include <string>
 
 #include "Dev/Foun/filesystem.h"
+#include "outside/talpack/archive.h"
 
 using PackageOptions = std::map<std::string, std::string>;
 
@@ -52,3 +53,7 @@ using PackageOptions = std::map<std::string, std::string>;
 // there is one. Throws std::runtime_error when such a package can't be made. Runs zip.
 Json::Value MakePackage(const ghc::filesystem::path& catalogue, const std::string& function,
                         const PackageOptions& options);
+
+// The same with what a test has put into an archive.
+Json::Value MakePackage(const ghc::filesystem::path& catalogue, const std::string& function,
+                        const std::string& version, const Archive& archive);

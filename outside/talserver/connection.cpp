@@ -62,19 +62,14 @@ std::optional<Request> Connection::Read() {
 
 bool Connection::Write(const std::string& text) {
   for (size_t done = 0; done < text.size();) {
-    const size_t size = std::min<size_t>(text.size() - done, 1 << 20);
+    if (done > 0 && pace_.pause > 0s && HasEnded(pace_.pause)) return false;
+    const size_t size = std::min(text.size() - done, pace_.piece);
     const ssize_t count = session_ ? SSL_write(session_.get(), &text[done], static_cast<int>(size))
                                    : send(socket_, &text[done], size, MSG_NOSIGNAL);
     if (count <= 0) return false;
     done += static_cast<size_t>(count);
   }
   return true;
-}
-
-void Connection::Drip(const std::string& text) {
-  for (const char byte : text) {
-    if (HasEnded(9s) || !Write({byte})) return;
-  }
 }
 
 void Connection::Reset() {

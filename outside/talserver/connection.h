@@ -27,7 +27,9 @@ class Connection {
 
   std::optional<Request> Read();  // none: the client has gone
   bool Write(const std::string& text);
-  void Drip(const std::string& text);
+  // From here on it writes slowly: a byte every 9 s, or 1 KiB every 20 s.
+  void Drip() { pace_ = {1, std::chrono::seconds(9)}; }
+  void Trickle() { pace_ = {1024, std::chrono::seconds(20)}; }
   void Reset();     // breaks off, without a closing message
   void AwaitEnd();  // says nothing until the client goes
 
@@ -35,6 +37,11 @@ class Connection {
   bool ReadMore(std::string& text);
   bool HasEnded(std::chrono::milliseconds after) const;
 
+  struct Pace {
+    size_t piece;
+    std::chrono::milliseconds pause;  // between two pieces
+  };
   const int socket_;
+  Pace pace_{1 << 20, {}};
   std::unique_ptr<SSL, decltype(&SSL_free)> session_{nullptr, SSL_free};
 };

@@ -3,8 +3,13 @@
 set -euo pipefail
 talpack=$1 folder=$2
 rm -rf "$folder"
-mkdir -p "$folder"
+mkdir -p "$folder/files"
 cp "$(dirname "$0")/default-news.json" "$folder/catalogue.json"
+for picture in "$(dirname "$0")"/banners/*.jpg; do
+  cp "$picture" "$folder/files"
+  digest=$(openssl dgst -sha256 -binary "$picture" | base64)
+  sed -i "s|@${picture##*/}|$digest|" "$folder/catalogue.json"
+done
 # No package needs a Mac, but it might leave one at home.
 export MAC_MACHINE="$folder/mac"
 

@@ -157,7 +157,7 @@ void Serve(Connection& client, const fs::path& catalogue, const fs::path& lists)
   const Flaws flaws("server", {answer.name});
   if (flaws.Has("reset")) return client.Reset();
   if (flaws.Has("silent")) return client.AwaitEnd();
-  const std::string text = Written(*request, answer, flaws);
-  if (flaws.Has("drip")) return client.Drip(text);
-  client.Write(text);
+  if (flaws.Has("drip")) client.Drip();
+  if (flaws.Has("trickle")) client.Trickle();
+  client.Write(Written(*request, answer, flaws));
 }

@@ -10,6 +10,7 @@
 // | silent      | says nothing: nothing at all, or after the request that WHERE names     |
 // | reset       | breaks off, before it reads anything or after the request               |
 // | drip        | sends a byte every 9 s                                                  |
+// | trickle     | sends 1 KiB every 20 s                                                  |
 // | status=N    | answers with this status                                                |
 // | chunked     | sends the content in chunks                                             |
 // | badchunk    | announces a chunk of FFFFFFFFFFFFFFEC bytes                             |

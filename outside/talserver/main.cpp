@@ -46,6 +46,7 @@ void Serve(int socket, const ServerName& server, const fs::path& catalogue) try 
   const Flaws flaws("server", {ShortName(server)});
   if (flaws.Has("reset")) return client.Reset();
   if (flaws.Has("silent")) return client.AwaitEnd();
+  if (flaws.Has("trickle")) client.Trickle();
   if (!server.isSecure || client.Secure(CertificateOf(server), kCertificates / "server.key"))
     Serve(client, catalogue, kCertificates / "crl");
 } catch (const std::exception& error) {

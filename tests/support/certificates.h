@@ -73,14 +73,15 @@ inline Identity Issue(const Wanted& wanted, const Identity* issuer = nullptr) {
   return made;
 }
 
-// A revocation list in DER form. It runs out after `validFor` seconds.
+// A revocation list in DER form. It was issued `age` seconds ago, runs out after `validFor`
+// seconds, and is for the certificates that `scope` says, as OpenSSL's configuration has it.
 inline std::string RevocationList(const Identity& issuer, const std::vector<long>& revoked,
-                                  long validFor = 10 * kYear) {
+                                  long validFor = 10 * kYear, long age = kYear,
+                                  const char* scope = nullptr) {
   const Kept<X509_CRL> list(X509_CRL_new(), X509_CRL_free);
   X509_CRL_set_version(list.get(), 1);
   X509_CRL_set_issuer_name(list.get(), X509_get_subject_name(issuer.certificate.get()));
-  const Kept<ASN1_TIME> begin(ASN1_TIME_adj(nullptr, std::time(nullptr), 0, -kYear),
-                              ASN1_TIME_free);
+  const Kept<ASN1_TIME> begin(ASN1_TIME_adj(nullptr, std::time(nullptr), 0, -age), ASN1_TIME_free);
   const Kept<ASN1_TIME> end(ASN1_TIME_adj(nullptr, std::time(nullptr), 0, validFor),
                             ASN1_TIME_free);
   X509_CRL_set1_lastUpdate(list.get(), begin.get());
@@ -94,6 +95,12 @@ inline std::string RevocationList(const Identity& issuer, const std::vector<long
     X509_CRL_add0_revoked(list.get(), entry);
   }
   X509_CRL_sort(list.get());
+  if (scope != nullptr) {
+    X509_EXTENSION* extension =
+        X509V3_EXT_conf_nid(nullptr, nullptr, NID_issuing_distribution_point, scope);
+    X509_CRL_add_ext(list.get(), extension, -1);
+    X509_EXTENSION_free(extension);
+  }
   X509_CRL_sign(list.get(), issuer.key.get(), EVP_sha256());
   unsigned char* data = nullptr;
   const int length = i2d_X509_CRL(list.get(), &data);

@@ -24,6 +24,9 @@ struct PlayedDrive {
   uint32_t powerCycles = 0;
   bool hasRecord = true;
   std::string readBuffer{};
+  bool accelerated = false;  // may be, by the drive acceleration
+  bool locked = false;
+  std::vector<IDIComm::VOLUME_INFO> volumes{};
 };
 
 class PlayedRecord : public IDIComm {
@@ -65,23 +68,22 @@ class PlayedRecord : public IDIComm {
   bool isOrvendaUFD() const override { return drive_.flashDrive; }
   uint32_t GetPhysicalDriveNumber() const override { return drive_.number; }
   eDIM_AuthMode GetAuthMode() const override { return DIM_AUTH_NONE; }
-  uint64_t GetLogicalVolumeCnt() const override { return 0; }
+  uint64_t GetLogicalVolumeCnt() const override { return drive_.volumes.size(); }
   const wchar_t* GetDriveVolumeLetter(unsigned) const override { return nullptr; }
-  const std::vector<VOLUME_INFO>& GetVolumeInfoList() const override { return volumes_; }
+  const std::vector<VOLUME_INFO>& GetVolumeInfoList() const override { return drive_.volumes; }
   uint64_t GetPartitionCnt() const override { return 0; }
   const std::vector<PARTITION_INFO>& GetPartitionInfoList() const override { return partitions_; }
   uint64_t GetTotalVolumeUsedCapacity() const override { return 0; }
   bool IsHMBSupprotedUnderRS1WithSC() const override { return drive_.wantsNewerSystem; }
   bool IsHMBSupprotedDisabledOverRS2() const override { return false; }
   bool IsHMBEnabled() const override { return false; }
-  bool IsTCGLocked() const override { return false; }
+  bool IsTCGLocked() const override { return drive_.locked; }
   void SetVardenSupported(bool, const wchar_t*) override {}
-  bool GetVardenSupported() const override { return false; }
+  bool GetVardenSupported() const override { return drive_.accelerated; }
   const wchar_t* GetVardenNotice() const override { return L""; }
 
  private:
   PlayedDrive drive_;
-  std::vector<VOLUME_INFO> volumes_;
   std::vector<PARTITION_INFO> partitions_;
 };
 

@@ -9,6 +9,7 @@ class PlayedVersions : public IVM {
   void Release() override {}
   void SetCPL(const ICPLManager*) override {}
 
+  void SetStopFlag(const std::atomic<bool>*) override {}
   void SendT1() override {}
   void SendT2AndParseData() override {}
   bool SendT3() override { return false; }

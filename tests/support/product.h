@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "Dev/Foun/ProductData/features.h"
+#include "mac/host.h"
 #include "tests/support/interface_port.h"
 #include "tests/support/running_service.h"
 #include "tests/support/server.h"
@@ -21,12 +22,20 @@ class Product {
   explicit Product(Application application, const std::vector<std::string>& drives,
                    const char* feature = "RIRA")
       : feature_(product::FeatureId(feature)), machine_(drives) {
+    control::Install(ProductFile("../.."), true);  // it stores things beside itself
     control::SetClockSpeed(20);
     if (application == kBesideTheApplication) StartDesktopApplication();
     if (feature_ != std::string(product::FeatureId("RIRA"))) servers_.emplace();
     Start();
   }
   ~Product() { service_.endGroup(); }
+
+  const Servers& MakersServers() const { return *servers_; }
+  // The service's own.
+  static fs::path Libraries() {
+    return fs::path(*mac::UserDirectory(mac::Directory::kApplicationSupport)) /
+           "Orvenda/Orvenda Talveron/OrvendaTalveron.app/Contents/Service";
+  }
 
   // Returns when it has ended.
   void Rescan() {
@@ -105,7 +114,8 @@ class Product {
 
  private:
   void Start() {
-    service_ = StartService();
+    service_.launchPath = Libraries() / kServiceProgram;
+    EXPECT_TRUE(service_.launch()) << service_.launchError();
     while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
 
     control::AddProcess(mac::NSUserName(), ProductFile("Tools/TalCLI/bin/TalCLI"));

@@ -11,26 +11,37 @@ extern "C" EXPORTED IPBM* CreateNew_PBMgr() {
                     []() -> IPBM* { return new PerfBenchManager; });
 }
 
-// The final results may be answered with the next run: their thread is then left to the next join.
 void PerfBenchManager::Init() {
-  workers_.remove_if([](std::thread& worker) {
-    const bool isOther = worker.get_id() != std::this_thread::get_id();
-    if (isOther) worker.join();
-    return isOther;
-  });
+  AwaitWorkers();
   fioProcesses_.clear();
   status_ = ePB_ERR_NONE;  // only now: a stopped run must still see that it is
 }
 
 void PerfBenchManager::Release() {
-  for (std::thread& worker : workers_) worker.join();
+  AwaitWorkers();
   delete this;
+}
+
+// The final results may be answered with the next run: their thread is then left to the next join.
+void PerfBenchManager::AwaitWorkers() {
+  std::list<std::thread> others;
+  {
+    const std::lock_guard lock(mutex_);
+    for (auto worker = workers_.begin(); worker != workers_.end();) {
+      const auto next = std::next(worker);
+      if (worker->get_id() != std::this_thread::get_id())
+        others.splice(others.end(), workers_, worker);
+      worker = next;
+    }
+  }
+  for (std::thread& worker : others) worker.join();
 }
 
 void PerfBenchManager::StartBenchmark() {
   if (!OSAL::SystemUtilsImplMac::SetProcessPriority(0, 0)) {
     TP_LOG(kModule, Failure, L"Failed to Set priority class with error [" << errno << L"]");
   }
+  const std::lock_guard lock(mutex_);
   workers_.emplace_back([this] { StartBenchmarkWorker(); });
 }
 

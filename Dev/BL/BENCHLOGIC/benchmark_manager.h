@@ -56,6 +56,8 @@ class PerfBenchManager : public IPBM {
   // What one run of fio came to.
   enum eOutcome { kMeasured = 100, kNoProgram = 200, kFailed = 202, kStopped = 300 };
 
+  void AwaitWorkers();
+
   // The run (run.cpp). A status other than `ePB_ERR_NONE` ends it.
   void StartBenchmarkWorker();
   ePB_ERR_STATUS _RunTests(BENCHMARK_PROGRESS& record);
@@ -99,14 +101,14 @@ class PerfBenchManager : public IPBM {
   std::function<void(int64_t)> onTime_;
 
   std::atomic<ePB_ERR_STATUS> status_{ePB_ERR_NONE};
-  std::list<std::thread> workers_;  // not joined yet
 
-  std::mutex mutex_;                 // for the next five
+  std::mutex mutex_;                 // guards what follows, up to the next group
   std::condition_variable changed_;  // a stop, or the timer's end
   bool timerRuns_ = false;
   int steps_ = 0;
   double percent_ = 0;
   std::optional<mac::NSTask> fio_;  // while it runs
+  std::list<std::thread> workers_;  // of all runs that nobody has waited for
 
   // The worker's own.
   std::thread timer_;

@@ -1,6 +1,5 @@
 // One measurement: fio runs for five seconds on the test file and prints its rate.
 
-#include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <fstream>
@@ -43,13 +42,11 @@ PerfBenchManager::eOutcome PerfBenchManager::_ExecAndWait(const Test& test, uint
   std::vector<std::string> arguments = {"--ioengine=posixaio", "--direct=1"};
   arguments.insert(arguments.end(), test.access.begin(), test.access.end());
   // The file goes by its bare name: fio would cut a path at some characters of a volume's name.
-  for (const std::string& argument :
-       {std::string("--thread"), Option("--bs=", parameters.blockSize), Option("--runtime=", 5),
-        std::string("--time_based"), Option("--iodepth=", parameters.ioDepth),
-        Option("--numjobs=", parameters.numJobs), std::string("--group"),
-        std::string("--name=Talveron_Test"), "--filename=" + testFile_.filename().string()}) {
-    arguments.push_back(argument);
-  }
+  arguments.insert(
+      arguments.end(),
+      {"--thread", Option("--bs=", parameters.blockSize), "--runtime=5", "--time_based",
+       Option("--iodepth=", parameters.ioDepth), Option("--numjobs=", parameters.numJobs),
+       "--group", "--name=Talveron_Test", "--filename=" + testFile_.filename().string()});
 
   int32_t rate = 0;
   const eOutcome outcome = _ExecuteDiskUtility(program, arguments, rate);

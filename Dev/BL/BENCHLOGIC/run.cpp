@@ -5,27 +5,14 @@
 #include "Dev/BL/BENCHLOGIC/benchmark_manager.h"
 #include "mac/clock.h"
 
+using In = BENCHMARK_INPUT;
+using Out = BENCHMARK_PROGRESS;
+
 const std::vector<PerfBenchManager::Test> PerfBenchManager::kTests = {
-    {kSeqRead,
-     {"--readwrite=read", "--readonly"},
-     &BENCHMARK_INPUT::seqRead,
-     &BENCHMARK_PROGRESS::seqRead,
-     true},
-    {kRandRead,
-     {"--readwrite=randread", "--readonly"},
-     &BENCHMARK_INPUT::randRead,
-     &BENCHMARK_PROGRESS::randRead,
-     false},
-    {kSeqWrite,
-     {"--readwrite=write"},
-     &BENCHMARK_INPUT::seqWrite,
-     &BENCHMARK_PROGRESS::seqWrite,
-     true},
-    {kRandWrite,
-     {"--readwrite=randwrite"},
-     &BENCHMARK_INPUT::randWrite,
-     &BENCHMARK_PROGRESS::randWrite,
-     false},
+    {kSeqRead, {"--readwrite=read", "--readonly"}, &In::seqRead, &Out::seqRead, true},
+    {kRandRead, {"--readwrite=randread", "--readonly"}, &In::randRead, &Out::randRead, false},
+    {kSeqWrite, {"--readwrite=write"}, &In::seqWrite, &Out::seqWrite, true},
+    {kRandWrite, {"--readwrite=randwrite"}, &In::randWrite, &Out::randWrite, false},
 };
 
 void PerfBenchManager::StartBenchmarkWorker() {

@@ -56,7 +56,8 @@ void DeleteLeftovers(const fs::path& mountPoint) {
     if (time && Now() - *time > std::chrono::hours(24) && fs::is_directory(entry.symlink_status()))
       leftovers.push_back(entry.path());
   }
-  for (const fs::path& folder : leftovers) fs::remove_all(folder);
+  std::error_code error;  // the next run tries again
+  for (const fs::path& folder : leftovers) fs::remove_all(folder, error);
 }
 
 // New, so that nobody else's file can lie in it.

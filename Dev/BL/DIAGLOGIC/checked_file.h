@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "Dev/BL/DIAGLOGIC/digest.h"
+#include "Dev/Foun/digest.h"
 
 class CheckedFile {
  public:

@@ -9,7 +9,7 @@
 #include <optional>
 
 #include "Dev/BL/DIAGLOGIC/diagnosis.h"
-#include "Dev/BL/DIAGLOGIC/digest.h"
+#include "Dev/Foun/digest.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
 #include "Dev/ZOR/ZORCommon/scan_objects.h"

@@ -6,6 +6,7 @@
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
+#include "Dev/Foun/together.h"
 #include "mac/disks.h"
 #include "mac/registry.h"
 
@@ -43,15 +44,15 @@ class DiskPartitionMgr : public IPARTLOGIC {
       info.diskIndex = static_cast<uint8_t>(diskIndex);
       info.driveNumber = n;
       long long size = 0;
-      disk.GetDiskSize(n, &size);
-      info.totalSize = size;
       unsigned style = ePARTLOGIC_OtherStyle;
-      disk.GetDiskPartitionType(n, &style);
-      info.style = static_cast<ePARTLOGIC_DiskPartitionStyle>(style);
-
-      disk.GetDiskPartitionList(info.partitions, n, true);
       std::vector<CPLVolumeInfo> volumes;
-      disk.GetDiskVolumeList(volumes, n, true, true);
+      // Most of the time goes into the host's programs.
+      RunTogether(kModule, {[&] { disk.GetDiskSize(n, &size); },
+                            [&] { disk.GetDiskPartitionType(n, &style); },
+                            [&] { disk.GetDiskPartitionList(info.partitions, n, true); },
+                            [&] { disk.GetDiskVolumeList(volumes, n, true, true); }});
+      info.totalSize = size;
+      info.style = static_cast<ePARTLOGIC_DiskPartitionStyle>(style);
       MarkRunningSystem(volumes);
       info.volumeCount = static_cast<uint8_t>(volumes.size());
       info.volumes.insert(info.volumes.end(), volumes.begin(), volumes.end());

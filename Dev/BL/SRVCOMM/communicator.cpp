@@ -62,11 +62,11 @@ std::string Communicator::_GetServerAddressFromFile() {
   return overridden_ ? address : InstallationText("PolicyUrl").value_or("");
 }
 
-bool Communicator::RequestAndResponse(const char* request, char** reply) {
+bool Communicator::RequestAndResponse(const char* request, char** reply, const Waiting& waiting) {
   return AtBoundary(kModule, __func__, false, [&] {
     encodedRequest_.clear();
     encodedResponse_.clear();
-    return Encode(request) && Exchange() && Decode(reply);
+    return Encode(request) && Exchange(waiting) && Decode(reply);
   });
 }
 
@@ -81,7 +81,7 @@ bool Communicator::Encode(const std::string& request) {
   }
 }
 
-bool Communicator::Exchange() {
+bool Communicator::Exchange(const Waiting& waiting) {
   UriParser server;
   if (!server.Parse(serverUrl_)) return false;
   if (server.Scheme() != "https") {
@@ -89,12 +89,12 @@ bool Communicator::Exchange() {
     return false;
   }
   const std::string port = server.Port().empty() ? kDefaultPort : server.Port();
-  return _RequestAndResponseWithSSL(server.Host(), server.Path(), std::stoi(port));
+  return _RequestAndResponseWithSSL(server.Host(), server.Path(), std::stoi(port), waiting);
 }
 
 bool Communicator::_RequestAndResponseWithSSL(const std::string& host, const std::string& path,
-                                              int port) {
-  OpenSSLMgr client(overridden_, platform_);
+                                              int port, const Waiting& waiting) {
+  OpenSSLMgr client(overridden_, platform_, waiting);
   int result = client.Connect(host, port);
   if (result != eSSL_OK) {
     TP_LOG(kModule, Failure, L"SSL Connection Error, policy check Fail");

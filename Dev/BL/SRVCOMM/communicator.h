@@ -9,7 +9,7 @@ class Communicator : public ICOM {
   Communicator();
 
   void Release() override { delete this; }
-  bool RequestAndResponse(const char* request, char** reply) override;
+  bool RequestAndResponse(const char* request, char** reply, const Waiting& waiting) override;
   std::string GetServerAddressFromFile() override { return serverUrl_; }
   const std::string& GetEncodedRequestMsg() override { return encodedRequest_; }
   const std::string& GetEncodedResponseMsg() override { return encodedResponse_; }
@@ -20,8 +20,9 @@ class Communicator : public ICOM {
  private:
   std::string _GetServerAddressFromFile();
   bool Encode(const std::string& request);
-  bool Exchange();
-  bool _RequestAndResponseWithSSL(const std::string& host, const std::string& path, int port);
+  bool Exchange(const Waiting& waiting);
+  bool _RequestAndResponseWithSSL(const std::string& host, const std::string& path, int port,
+                                  const Waiting& waiting);
   bool Decode(char** reply);
   bool Failed(eNETWORK_State state);
 

@@ -4,7 +4,7 @@
 #include <ctime>
 #include <string_view>
 
-#include "Dev/CPL/system.h"
+#include "Dev/BL/SRVCOMM/fetch_file.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
@@ -12,11 +12,11 @@
 #include "mac/clock.h"
 
 using OSAL::SystemUtilsImplMac;
-using tp_strutils::UTF8ToWide;
 
 namespace {
 
 constexpr std::string_view kFileEnd = ".crl";
+constexpr uintmax_t kLargestList = 16 << 20;  // bytes
 
 // The file for the list at this address, which a server has named: "orvenda.crl". Empty for an
 // address that isn't of the web, and for a name that could lead anywhere else.
@@ -40,25 +40,26 @@ bool IsInDate(const X509_CRL& list) {
   return next != nullptr && X509_cmp_time(next, &now) > 0;
 }
 
+bool IsLater(const X509_CRL& list, const X509_CRL& than) {
+  return ASN1_TIME_compare(X509_CRL_get0_lastUpdate(&list), X509_CRL_get0_lastUpdate(&than)) > 0;
+}
+
 }  // namespace
 
 RevocationCheck::RevocationCheck(const TlsUse& use, const ICPLManager* platform,
-                                 const Waiting& waiting, const X509& server, const X509& issuer)
+                                 const Waiting& waiting, X509& server, X509& issuer)
     : use_(use), platform_(platform), waiting_(waiting), server_(server), issuer_(issuer) {}
 
 int RevocationCheck::Run() const {
-  const ASN1_INTEGER* serialNumber = X509_get0_serialNumber(&server_);
   const std::vector<Source> sources = Sources();
   if (sources.empty() && X509_get_ext_by_NID(&server_, NID_crl_distribution_points, -1) >= 0) {
     use_.Log("_CheckRevocation", "Failed to get crl information");
     return eSSL_ERR_CRL;
   }
   for (const Source& source : sources) {
-    RevocationList list = Kept(source.file);
-    if (!list) list = Fetched(source);
+    const RevocationList list = ListOf(source);
     if (!list) return eSSL_ERR_CRL;
-    X509_REVOKED* entry = nullptr;
-    if (X509_CRL_get0_by_serial(list.get(), &entry, serialNumber) != 0) return eSSL_ERR_REVOKED;
+    if (VerdictOf(*list) != X509_V_OK) return eSSL_ERR_REVOKED;
   }
   return eSSL_OK;
 }
@@ -84,63 +85,73 @@ std::vector<RevocationCheck::Source> RevocationCheck::Sources() const {
   return sources;
 }
 
-// The list in this file. None unless it is one, signed by the issuer of the server's certificate.
+// Of the kept list and a fetched one the later issue holds, even if it has run out.
+RevocationList RevocationCheck::ListOf(const Source& source) const {
+  RevocationList kept = Kept(source.file);
+  if (kept && IsInDate(*kept)) return kept;
+
+  // The old file stays until the new list has proved to be good.
+  Replacement file(source.file);
+  if (!file || !_DownloadCertRevocationList(source.url, file.path())) {
+    use_.Log("_CheckRevocation", "Failed to download cert revocation list, URL: " + source.url);
+    return nullptr;
+  }
+  RevocationList fetched = _GetCrlObj(file.path());
+  if (!fetched) {
+    use_.Log("_IsRevoked", "Failed to get crl information");
+    return nullptr;
+  }
+  if (kept && IsLater(*kept, *fetched)) return kept;
+  file.Finish();
+  return fetched;
+}
+
+RevocationList RevocationCheck::Kept(const std::string& file) const {
+  std::error_code ignored;
+  if (ghc::filesystem::exists(file, ignored)) return _GetCrlObj(file);
+  if (use_.briefRecords)
+    TP_LOG_AS("_CheckCrlValidation", use_.module, Info, L"CRL file is not exists: " << file);
+  else
+    use_.Log("_CheckCrlValidation", "Failed to open the crl file, path: " + file);
+  return nullptr;
+}
+
+// The list in this file. None unless it is one that tells of the server's certificate.
 RevocationList RevocationCheck::_GetCrlObj(const std::string& file) const {
-  const auto bytes = ReadWholeFile(file);
+  std::error_code failed;
+  const bool tooLarge = ghc::filesystem::file_size(file, failed) > kLargestList;
+  const auto bytes = tooLarge ? std::nullopt : ReadWholeFile(file);
   if (!bytes) {
     use_.Log("_GetCrlObj", "Failed to read CRL, path: " + file);
     return nullptr;
   }
   const auto* data = reinterpret_cast<const unsigned char*>(bytes->data());
   RevocationList list(d2i_X509_CRL(nullptr, &data, static_cast<long>(bytes->size())));
-  if (list && X509_CRL_verify(list.get(), X509_get0_pubkey(&issuer_)) == 1) return list;
+  const long verdict = list ? VerdictOf(*list) : X509_V_ERR_UNSPECIFIED;
+  if (verdict == X509_V_OK || verdict == X509_V_ERR_CERT_REVOKED) return list;
   use_.Log("_CheckCrlValidation", "CRL is not valid, path: " + file);
   return nullptr;
 }
 
-RevocationList RevocationCheck::Kept(const std::string& file) const {
-  std::error_code ignored;
-  if (!ghc::filesystem::exists(file, ignored)) {
-    if (use_.briefRecords)
-      TP_LOG_AS("_CheckCrlValidation", use_.module, Info, L"CRL file is not exists: " << file);
-    else
-      use_.Log("_CheckCrlValidation", "Failed to open the crl file, path: " + file);
-    return nullptr;
-  }
-  RevocationList list = _GetCrlObj(file);
-  return list && IsInDate(*list) ? std::move(list) : nullptr;
-}
-
-// The old file stays until the new list has proved to be good. What has just been fetched is used
-// even if it has run out.
-RevocationList RevocationCheck::Fetched(const Source& source) const {
-  Replacement file(source.file);
-  if (!file || !_DownloadCertRevocationList(source.url, file.path())) {
-    use_.Log("_CheckRevocation", "Failed to download cert revocation list, URL: " + source.url);
-    return nullptr;
-  }
-  RevocationList list = _GetCrlObj(file.path());
-  if (list)
-    file.Finish();
-  else
-    use_.Log("_IsRevoked", "Failed to get crl information");
-  return list;
+// What the list says of the server's certificate, whatever the date: X509_V_OK,
+// X509_V_ERR_CERT_REVOKED, or why it says nothing. Its issuer must have signed it, and it may be
+// for other certificates only.
+long RevocationCheck::VerdictOf(X509_CRL& list) const {
+  const CertificateStore store(X509_STORE_new());
+  const CertificateCheck check(X509_STORE_CTX_new());
+  if (!store || !check || X509_STORE_add_cert(store.get(), &issuer_) != 1 ||
+      X509_STORE_add_crl(store.get(), &list) != 1 ||
+      X509_STORE_CTX_init(check.get(), store.get(), &server_, nullptr) != 1)
+    return X509_V_ERR_OUT_OF_MEM;
+  X509_STORE_CTX_set_flags(
+      check.get(), X509_V_FLAG_CRL_CHECK | X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_NO_CHECK_TIME);
+  X509_verify_cert(check.get());
+  return X509_STORE_CTX_get_error(check.get());
 }
 
 bool RevocationCheck::_DownloadCertRevocationList(const std::string& url,
                                                   const std::string& file) const {
-  const auto system = platform_ != nullptr ? Make<ICPLSystem>(*platform_) : nullptr;
-  if (!system) {
-    use_.Log(__func__, "Failed to create CPL object");
-    return false;
-  }
-  CPLProcessInfo fetcher;
-  fetcher.program = SystemUtilsImplMac::GetCurrentExeDir() + L"/filefetcher";
-  fetcher.argumentList = {UTF8ToWide(url), UTF8ToWide(file),
-                          std::to_wstring(SystemUtilsImplMac::GetCurrentProcessID())};
-  fetcher.waitSeconds = std::chrono::ceil<std::chrono::seconds>(waiting_.Left()).count();
-  fetcher.stop = use_.stop;
-  if (system->ExecuteProcessAsUser(fetcher)) return true;
-  use_.Log(__func__, "Failed to execute process");
-  return false;
+  const char* failure = FetchFile(platform_, url, file, waiting_);
+  if (failure != nullptr) use_.Log(__func__, failure);
+  return failure == nullptr;
 }

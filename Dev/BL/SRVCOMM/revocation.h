@@ -1,5 +1,6 @@
 // Whether a server's certificate has been revoked. The lists that it names are kept as files, and
-// fetched anew when they have run out.
+// fetched anew when they have run out. An older list never takes a newer one's place: whoever got
+// hold of a certificate could serve the list from before it was revoked.
 
 #pragma once
 
@@ -13,7 +14,7 @@ class RevocationCheck {
  public:
   // `server` and `issuer` are those of the chain that was verified.
   RevocationCheck(const TlsUse& use, const ICPLManager* platform, const Waiting& waiting,
-                  const X509& server, const X509& issuer);
+                  X509& server, X509& issuer);
 
   // eSSL_OK, eSSL_ERR_REVOKED, or eSSL_ERR_CRL when one of the lists can't be had. A certificate
   // that names none passes.
@@ -24,14 +25,15 @@ class RevocationCheck {
     std::string url, file;
   };
   std::vector<Source> Sources() const;
+  RevocationList ListOf(const Source& source) const;
   RevocationList Kept(const std::string& file) const;
-  RevocationList Fetched(const Source& source) const;
+  long VerdictOf(X509_CRL& list) const;
   RevocationList _GetCrlObj(const std::string& file) const;
   bool _DownloadCertRevocationList(const std::string& url, const std::string& file) const;
 
   const TlsUse& use_;
   const ICPLManager* const platform_;
   const Waiting& waiting_;
-  const X509& server_;
-  const X509& issuer_;
+  X509& server_;
+  X509& issuer_;
 };

@@ -10,6 +10,7 @@
 
 #include <string>
 
+#include "Dev/BL/SRVCOMM/waiting.h"
 #include "Dev/Foun/http_status.h"
 
 class ICPLManager;
@@ -29,9 +30,11 @@ class ICOM {
   virtual ~ICOM() = default;
   virtual void Release() = 0;
 
-  // One exchange, which ends within two minutes. True: `reply` is a new text with a NUL at its end,
-  // freed with delete[]; blanks may follow its JSON. False: `reply` stays as it was.
-  virtual bool RequestAndResponse(const char* request, char** reply) = 0;
+  // One exchange, which ends within two minutes, or sooner when `waiting` says so. True: `reply` is
+  // a new text with a NUL at its end, freed with delete[]; blanks may follow its JSON. False:
+  // `reply` stays as it was.
+  virtual bool RequestAndResponse(const char* request, char** reply,
+                                  const Waiting& waiting = Waiting(std::chrono::minutes(2))) = 0;
 
   virtual std::string GetServerAddressFromFile() = 0;  // the address in use
 

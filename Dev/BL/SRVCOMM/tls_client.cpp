@@ -143,13 +143,13 @@ int TlsClient::Judge(const std::string& host) const {
                    ": " + Verdict(verified));
   const STACK_OF(X509)* chain = SSL_get0_verified_chain(session);
   if (sk_X509_num(chain) < 1) return refused(eSSL_ERR_INTERNAL, "Failed to get certification info");
-  const X509& server = *sk_X509_value(chain, 0);
+  X509& server = *sk_X509_value(chain, 0);
   if (CommonNameOf(server) != host)
     return refused(eSSL_ERR_CERTIFICATE, "not eq certificate common name");
   if (!use_.checksRevocation) return eSSL_OK;
 
   // A certificate that is trusted by itself is its own issuer.
-  const X509& issuer = *sk_X509_value(chain, sk_X509_num(chain) > 1 ? 1 : 0);
+  X509& issuer = *sk_X509_value(chain, sk_X509_num(chain) > 1 ? 1 : 0);
   const int result = RevocationCheck(use_, platform_, waiting_, server, issuer).Run();
   if (result == eSSL_OK) return result;
   return refused(result, "Revoked cert or internal error", ", ret: " + std::to_string(result));

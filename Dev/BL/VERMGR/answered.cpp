@@ -3,6 +3,7 @@
 #include "Dev/BL/VERMGR/lists.h"
 #include "Dev/BL/VERMGR/manager.h"
 #include "Dev/BL/VERMGR/offers.h"
+#include "Dev/Foun/versions.h"
 
 namespace {
 
@@ -100,12 +101,12 @@ void VersionManager::GetModelSpecific(const char* serialNumber, AddFeatsForSSD& 
   if (drive != nullptr) AddDriveOffers(*drive, functions_, record);
 }
 
-// The application on offer. Any other version is an update, an older one, too.
+// The application on offer.
 
 bool VersionManager::IsTalveronUpdateAvailable() {
   const std::string installed = functions_.GetApplication().version;
   const std::string& offered = GetSecondAnswer().installer.version;
-  return !installed.empty() && !offered.empty() && installed != offered;
+  return !installed.empty() && IsOlder(installed, offered);
 }
 const char* VersionManager::GetTalveronUpdateVersion() {
   return GetSecondAnswer().installer.version.c_str();

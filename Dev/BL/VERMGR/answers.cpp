@@ -19,13 +19,13 @@ std::string Text(const Value& object, const std::string& member) {
   return object[member].asString();
 }
 
-// Runs `read` on the answer. `which` is its number in the log.
-template <class Read>
-bool Parse(const std::string& text, const char* which, Read read) {
+// Runs `read` on the text if `isAnswer` says that it is one. `which` is its number in the log.
+template <class IsAnswer, class Read>
+bool Parse(const std::string& text, const char* which, IsAnswer isAnswer, Read read) {
   constexpr char kFunction[] = "ParseJsonString";
   return AtBoundary(L"VERMGR", kFunction, false, [&] {
     const std::optional<Value> answer = ParseJson(text);
-    if (answer && answer->size() != 0) {
+    if (answer && isAnswer(*answer)) {
       read(*answer);
       return true;
     }
@@ -33,6 +33,18 @@ bool Parse(const std::string& text, const char* which, Read read) {
               L"Fail to parsing " << which << L" data_" << (answer ? 2 : 1));
     return false;
   });
+}
+
+bool HasContent(const Value& answer) { return answer.size() != 0; }
+
+// A server's error text is JSON, too, and may come with status 200.
+bool TellsOfFeatures(const Value& answer) {
+  if (!answer.isObject()) return false;
+  const auto fits = [&](const char* list) {
+    return !answer.isMember(list) || answer[list].isArray();
+  };
+  return (answer.isMember("COMMON") || answer.isMember("SSDLIST")) && fits("COMMON") &&
+         fits("SSDLIST");
 }
 
 template <class Record>
@@ -125,7 +137,7 @@ Value FunctionObject(const BaseFunctionInfo& function) {
 }  // namespace
 
 bool R1::ParseJsonString(const std::string& text) {
-  return Parse(text, "1st", [&](const Value& answer) {
+  return Parse(text, "1st", HasContent, [&](const Value& answer) {
     R1 read;
     const Value& module = answer["LANGOBJ"];
     read.language.func = Text(module, "FUNCNAME");
@@ -154,7 +166,7 @@ std::string R1::MakeJsonFunctionObjectForFM() const {
 }
 
 bool R2::ParseJsonString(const std::string& text) {
-  return Parse(text, "2nd", [&](const Value& answer) {
+  return Parse(text, "2nd", TellsOfFeatures, [&](const Value& answer) {
     const std::string modelMember = MemberName("ModelMember");
     const std::string latestFirmwareMember = MemberName("LatestFirmwareMember");
     R2 read;

@@ -18,14 +18,17 @@ void WriteConfigFile(const std::string& answer) {
   TP_LOG(L"VERMGR", Progress, L"Fail to encryption config");
 }
 
-bool ReadConfigFile(std::string& answer) {
+bool ReadConfigFile(const std::function<bool(const std::string&)>& parse) {
   TP_LOG(L"VERMGR", Info, L"Begin check config");
   const auto lock = FileOperations();
   const EncryptedFile file = ConfigFile();
+  std::string answer;
   const int result = file.Read(answer);
   if (result == EncryptedFile::kDone) {
+    const bool parsed = parse(answer);
+    if (!parsed) TP_LOG(L"VERMGR", Failure, L"Fail to parsing config");
     TP_LOG(L"VERMGR", Info, L"End check config");
-    return true;
+    return parsed;
   }
   TP_LOG(L"VERMGR", Failure, L"Fail to check config");
   TP_LOG(L"VERMGR", Progress, L"Fail to decryption config");

@@ -9,6 +9,11 @@
 namespace fs = ghc::filesystem;
 using OSAL::SystemUtilsImplMac;
 
+bool BearsMark(const std::string& name) {
+  const std::string upper = tp_strutils::UpperCase(name);
+  return upper.find(kStagingMark) != upper.npos || upper.find(kBackupMark) != upper.npos;
+}
+
 fs::path LibrariesFolder() {
   return SystemUtilsImplMac::MakeNativePath(SystemUtilsImplMac::GetCurrentExeDir());
 }
@@ -20,7 +25,7 @@ fs::path UserDataFolder() {
 
 std::string ArchiveName(const std::wstring& url) {
   const std::string name = tp_strutils::WideToUTF8(url.substr(url.rfind(L'/') + 1));
-  return IsFileName(name) ? name : "";
+  return IsFileName(name) && !BearsMark(name) ? name : "";
 }
 
 bool HasDigest(const fs::path& file, const std::vector<unsigned char>& digest) {

@@ -7,8 +7,13 @@
 
 #include "Dev/Foun/filesystem.h"
 
-// Whatever bears this in its name is only there for a while: it is removed when the service starts.
+// Marks in the names of folders that come and go with an installation. What bears the first is
+// removed when the service starts. The second one's holds old files that then come back.
 inline constexpr char kStagingMark[] = "_074765C2D2084E449CC555D7C7F2E7F4";
+inline constexpr char kBackupMark[] = "_AC0C5EC9278B4ECDB6A62EFD8F32147F";
+
+// Whether the name has one of them, in letters of any case. Nothing from outside may.
+bool BearsMark(const std::string& name);
 
 // Where modules arrive, among the libraries.
 inline constexpr char kArchives[] = "Feature";
@@ -16,7 +21,7 @@ inline constexpr char kArchives[] = "Feature";
 ghc::filesystem::path LibrariesFolder();  // of the installed product
 ghc::filesystem::path UserDataFolder();   // the product's, among the user's
 
-// What stands behind the last slash. Empty when no file of that name can lie in a folder.
+// What stands behind the last slash. Empty when no file of that name may lie in a folder.
 std::string ArchiveName(const std::wstring& url);
 
 // The digest is SHA-256; as a text it is Base64.

@@ -13,6 +13,7 @@ using tp_strutils::UTF8ToWide;
 namespace {
 
 constexpr char kInstaller[] = "INSTALLER";
+constexpr std::chrono::hours kUpdate{1};  // for all tries of its download
 
 bool IsOffered(const V1_UpdateResData& update, const char* function) {
   if (update.available != 1 && update.available != 2) return true;
@@ -46,7 +47,7 @@ int Downloads::DownloadFeatureFromServer(const std::wstring& url, const std::str
   TP_LOG(L"VERMGR", Info, L"Begin download feature from server");
   Module module;
   const eFM_Err result = versions_.functions().FunctionDownloadAndUnzipExecute(
-      url, digest, module.folder, module.name);
+      url, digest, module.folder, module.name, versions_.AtMost(kUpdate));
   SetDetail(result);
   Set(downloaded_, module);
   TP_LOG(L"VERMGR", Info, L"End download feature from server");
@@ -90,7 +91,7 @@ U1_UpdateReqData Downloads::UpdateRequest() const {
   return request;
 }
 
-void Downloads::DownloadAIMFromServer() {
+void Downloads::DownloadAIMFromServer(const Waiting& waiting) {
   std::vector<std::pair<_T3DataSet, U1_UpdateReqData>> wanted;
   versions_.functions().GetAIMFunctionList(versions_.GetSecondAnswer(), wanted);
   for (auto& [result, update] : wanted) {
@@ -101,22 +102,22 @@ void Downloads::DownloadAIMFromServer() {
     request.latestVersion = update.latestVersion;
     V1_UpdateResData answer;
     const WipeAtEnd wipe(answer.packageKey);
-    if (!versions_.SendU1AndGetV1(request, answer)) {
+    if (!versions_.SendU1AndGetV1(request, answer, waiting)) {
       TP_LOG(L"VERMGR", Failure, L"Failed to get further update info");
       return;
     }
     if (!IsOffered(answer, __func__)) return;
-    result.resultDetail = static_cast<int8_t>(FetchAndInstall(answer));
+    result.resultDetail = static_cast<int8_t>(FetchAndInstall(answer, waiting));
     versions_.Report(result);
   }
 }
 
-eFM_Err Downloads::FetchAndInstall(const V1_UpdateResData& update) {
+eFM_Err Downloads::FetchAndInstall(const V1_UpdateResData& update, const Waiting& waiting) {
   constexpr char kFunction[] = "DownloadAIMFromServer";
   FunctionManager& functions = versions_.functions();
   Module module;
   const eFM_Err fetched = functions.FunctionDownloadAndUnzipExecute(
-      UTF8ToWide(update.url), update.hash, module.folder, module.name);
+      UTF8ToWide(update.url), update.hash, module.folder, module.name, waiting);
   if (fetched != kDone) {
     TP_LOG_AS(kFunction, L"VERMGR", Failure, L"Fail to download update(or install) module");
     return fetched;
@@ -133,7 +134,8 @@ std::wstring Downloads::DownloadFirmwareFromServer(const std::wstring& url,
                                                    const std::string& digest) {
   TP_LOG(L"VERMGR", Info, L"Begin download firmware from server");
   std::wstring package;
-  SetDetail(versions_.functions().FirmwareDownloadAndUnzipExecute(url, digest, package));
+  SetDetail(versions_.functions().FirmwareDownloadAndUnzipExecute(url, digest, package,
+                                                                  versions_.AtMost(kUpdate)));
   if (package.empty()) TP_LOG(L"VERMGR", Failure, L"UNZIP execute error_2");
   TP_LOG(L"VERMGR", Info, L"End download firmware from server");
   return package;
@@ -142,8 +144,8 @@ std::wstring Downloads::DownloadFirmwareFromServer(const std::wstring& url,
 int Downloads::DownloadPortableImageFromServer(const std::wstring& url, const std::string& digest,
                                                std::wstring& folder, std::wstring& image) {
   TP_LOG(L"VERMGR", Info, L"Begin download the image from server");
-  const eFM_Err result =
-      versions_.functions().DownloadAndValidateZipFile(url, digest, folder, image);
+  const eFM_Err result = versions_.functions().DownloadAndValidateZipFile(
+      url, digest, folder, image, versions_.AtMost(kUpdate));
   SetDetail(result);
   TP_LOG(L"VERMGR", Info, L"Finished download the image from server");
   if (result == kDone) return 1;
@@ -181,8 +183,8 @@ int Downloads::GetV1FromServer() {
 
 int Downloads::DownloadTalveronFromServer() {
   Installer installer = Copy(installer_);
-  const eFM_Err result =
-      versions_.functions().TalveronDownload(installer.url, installer.folder, installer.archive);
+  const eFM_Err result = versions_.functions().TalveronDownload(
+      installer.url, installer.folder, installer.archive, versions_.AtMost(kUpdate));
   Set(installer_, installer);
   if (result != kDone) TP_LOG(L"VERMGR", Failure, L"Fail to download installer from server");
   TP_LOG(L"VERMGR", Info, L"End download installer from server");

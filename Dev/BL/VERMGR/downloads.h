@@ -21,7 +21,7 @@ class Downloads {
   int DownloadFeatureFromServer(const std::wstring& url, const std::string& digest);
   int ChangeFeatureFile(bool releaseOnly);
   void SetUpdateStatusComplete();
-  void DownloadAIMFromServer();
+  void DownloadAIMFromServer(const Waiting& waiting);
 
   std::wstring DownloadFirmwareFromServer(const std::wstring& url, const std::string& digest);
   int DownloadPortableImageFromServer(const std::wstring& url, const std::string& digest,
@@ -50,7 +50,7 @@ class Downloads {
   void SetDetail(eFM_Err result);
   // Without the members that name the update.
   U1_UpdateReqData UpdateRequest() const;
-  eFM_Err FetchAndInstall(const V1_UpdateResData& update);
+  eFM_Err FetchAndInstall(const V1_UpdateResData& update, const Waiting& waiting);
   void ReportInstaller(const char* function, eFM_Err result);
 
   template <class T>

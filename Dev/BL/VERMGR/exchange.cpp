@@ -14,12 +14,12 @@ void Exchange::SetCPL(const ICPLManager* platform) {
   if (server_) server_->SetCPL(platform);
 }
 
-Exchange::Outcome Exchange::Ask(const std::string& request) {
+Exchange::Outcome Exchange::Ask(const std::string& request, const Waiting& waiting) {
   Outcome outcome;
-  std::lock_guard lock(mutex_);
-  if (!server_) return outcome;
+  const std::unique_lock lock(mutex_, waiting.Left());
+  if (!lock || !server_) return outcome;
   char* reply = nullptr;
-  outcome.done = server_->RequestAndResponse(request.c_str(), &reply);
+  outcome.done = server_->RequestAndResponse(request.c_str(), &reply, waiting);
   if (reply != nullptr) {
     const std::unique_ptr<char[]> owned(reply);
     outcome.answer = reply;

@@ -9,8 +9,8 @@
 #include "Dev/BL/SRVCOMM/server_exchange.h"
 #include "Dev/Foun/loaded_library.h"
 
-// One exchange at a time; others wait for its end. Without the library of exchanges each one fails
-// at once.
+// One exchange at a time; others wait for its end, as long as they may. Without the library of
+// exchanges each one fails at once.
 class Exchange {
  public:
   explicit Exchange(Loaded<ICOM> server);
@@ -24,12 +24,12 @@ class Exchange {
     int httpStatus = 200;                               // of the last answer that came
     std::string encodedRequest, encodedResponse;
   };
-  Outcome Ask(const std::string& request);
+  Outcome Ask(const std::string& request, const Waiting& waiting);
 
   const std::string& address() const { return address_; }
 
  private:
-  std::mutex mutex_;
+  std::timed_mutex mutex_;
   Loaded<ICOM> server_;
   std::string address_;
 };

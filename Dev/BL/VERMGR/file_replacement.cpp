@@ -1,11 +1,14 @@
 #include "Dev/BL/VERMGR/file_replacement.h"
 
+#include <algorithm>
 #include <set>
 
 #include "Dev/BL/VERMGR/downloaded_files.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/texts.h"
+#include "Dev/Foun/versions.h"
 #include "Dev/Foun/whole_file.h"
+#include "mac/bundle.h"
 
 namespace fs = ghc::filesystem;
 
@@ -28,14 +31,23 @@ bool Move(const char* function, const char* failure, const fs::path& from, const
   return false;
 }
 
-bool MakeFolder(const char* function, const fs::path& folder) {
+bool MakeFolder(const char* function, const char* failure, const fs::path& folder) {
   std::error_code failed;
   fs::create_directories(folder, failed);
   if (!failed) return true;
   TP_LOG_AS(function, L"VERMGR", Failure,
-            L"Failed to create the directory, path: " << folder.string() << " with error"
-                                                      << failed.value());
+            failure << ", path: " << folder.string() << " with error" << failed.value());
   return false;
+}
+
+// An exception in a step is its failure.
+template <class Step>
+eFM_Err Guarded(const char* function, const char* what, eFM_Err failure, Step step) try {
+  return step();
+} catch (const std::exception& e) {
+  TP_LOG_AS(function, L"VERMGR", Failure,
+            L"std::exception in " << what << " with error [" << e.what() << "]");
+  return failure;
 }
 
 }  // namespace
@@ -52,15 +64,33 @@ fs::path FileReplacement::GetCopyPath(const fs::path& file) const {
 
 eFM_Err FileReplacement::Run(const fs::path& staged, const std::vector<fs::path>& files) const {
   if (!RollbackAll(libraries_)) return FAIL_BACKUP;
-  const eFM_Err result = AtBoundary(L"VERMGR", "ApplyNewFiles", UNEXPECTED, [&] {
+  eFM_Err result = Guarded("BackupOldFiles", "backing up old files", FAIL_BACKUP, [&] {
+    if (IsOlderThanInstalled(staged, files)) return WRONG_VERSION;
     if (!Begin(files)) return NO_BACKUP_FOLDER;
-    if (!BackupOldFiles(files)) return FAIL_BACKUP;
-    const eFM_Err applied = ApplyNewFiles(staged, files);
-    return applied != kDone || End() ? applied : FAIL_BACKUP;
+    return BackupOldFiles(files) ? kDone : FAIL_BACKUP;
   });
+  if (result == kDone) {
+    result = Guarded("ApplyNewFiles", "apply new files", UNEXPECTED, [&] {
+      const eFM_Err applied = ApplyNewFiles(staged, files);
+      return applied != kDone || End() ? applied : FAIL_BACKUP;
+    });
+  }
   if (result != kDone) RollbackOldFiles();
   ClearNotUseFileAndFolder(aside_);
   return result;
+}
+
+bool FileReplacement::IsOlderThanInstalled(const fs::path& staged,
+                                           const std::vector<fs::path>& files) const {
+  return std::any_of(files.begin(), files.end(), [&](const fs::path& file) {
+    const std::string installed = mac::CodeVersion(GetCopyPath(file));
+    const std::string version = mac::CodeVersion(staged / file);
+    if (!IsOlder(version, installed)) return false;
+    TP_LOG_AS("ApplyNewFiles", L"VERMGR", Failure,
+              L"Target version is invalid, path: " << file.string() << L", installed: " << installed
+                                                   << L", actual: " << version);
+    return true;
+  });
 }
 
 bool FileReplacement::Begin(const std::vector<fs::path>& files) const {
@@ -73,17 +103,21 @@ bool FileReplacement::Begin(const std::vector<fs::path>& files) const {
   for (const fs::path& path : added) list += path.string() + '\0';
 
   ClearNotUseFileAndFolder(aside_);
-  return MakeFolder("BackupOldFiles", aside_) && ReplaceFile(aside_ / kNewFiles, list) &&
+  return MakeFolder("FunctionAllocateExecute", "Failed to create the dir", aside_) &&
+         ReplaceFile(aside_ / kNewFiles, list) &&
          Move("BackupOldFiles", "Failed to move the file", aside_, backup_);
 }
 
 bool FileReplacement::BackupOldFiles(const std::vector<fs::path>& files) const {
   for (const fs::path& file : files) {
     const fs::path old = GetCopyPath(file);
-    if (!IsThere(old)) continue;
+    if (!IsThere(old)) {
+      TP_LOG(L"VERMGR", Info, L"src is empty, path: " << old.string());
+      continue;
+    }
     if (fs::is_directory(fs::symlink_status(old))) return false;  // no file takes a folder's place
     const fs::path kept = backup_ / file;
-    if (!MakeFolder(__func__, kept.parent_path()) ||
+    if (!MakeFolder(__func__, "Failed to create the directory", kept.parent_path()) ||
         !Move(__func__, "Failed to move the file", old, kept))
       return false;
   }
@@ -94,10 +128,23 @@ eFM_Err FileReplacement::ApplyNewFiles(const fs::path& staged,
                                        const std::vector<fs::path>& files) const {
   for (const fs::path& file : files) {
     const fs::path place = GetCopyPath(file);
-    if (!MakeFolder(__func__, place.parent_path())) return NO_DESTINATION_FOLDER;
+    if (!MakeFolder(__func__, "Failed to create the folder", place.parent_path()))
+      return NO_DESTINATION_FOLDER;
     if (!Move(__func__, "Failed to move", staged / file, place)) return FAIL_MOVE;
   }
-  return kDone;
+  return AllReachDisk(files) ? kDone : FAIL_MOVE;
+}
+
+// The old files go next: a power cut must find the new ones whole.
+bool FileReplacement::AllReachDisk(const std::vector<fs::path>& files) const {
+  std::set<fs::path> written;
+  for (const fs::path& file : files) {
+    for (fs::path path = GetCopyPath(file); path != libraries_.parent_path();
+         path = path.parent_path())
+      written.insert(path);
+  }
+  written.insert(libraries_.parent_path());
+  return std::all_of(written.begin(), written.end(), ReachesDisk);
 }
 
 bool FileReplacement::End() const {

@@ -13,8 +13,6 @@
 #include "Dev/BL/VERMGR/function_manager.h"
 #include "Dev/Foun/filesystem.h"
 
-inline constexpr char kBackupMark[] = "_AC0C5EC9278B4ECDB6A62EFD8F32147F";  // in its name
-
 // Whoever uses it holds FileOperations.
 class FileReplacement {
  public:
@@ -23,7 +21,8 @@ class FileReplacement {
 
   // Moves the files, whose paths are relative to `staged`. What is in "Resources" goes to the
   // folder of that name beside the libraries' own. On failure the old files are back. Nothing is
-  // moved while old files of any module aren't back yet: they would come over the new ones later.
+  // moved when a file is older than the one in its place, or while old files of any module aren't
+  // back yet: they would come over the new ones later.
   eFM_Err Run(const ghc::filesystem::path& staged,
               const std::vector<ghc::filesystem::path>& files) const;
 
@@ -33,10 +32,13 @@ class FileReplacement {
  private:
   bool RollbackOldFiles() const;
   ghc::filesystem::path GetCopyPath(const ghc::filesystem::path& file) const;
+  bool IsOlderThanInstalled(const ghc::filesystem::path& staged,
+                            const std::vector<ghc::filesystem::path>& files) const;
   bool Begin(const std::vector<ghc::filesystem::path>& files) const;
   bool BackupOldFiles(const std::vector<ghc::filesystem::path>& files) const;
   eFM_Err ApplyNewFiles(const ghc::filesystem::path& staged,
                         const std::vector<ghc::filesystem::path>& files) const;
+  bool AllReachDisk(const std::vector<ghc::filesystem::path>& files) const;
   bool End() const;
   bool RemoveNewFiles() const;
 

@@ -52,7 +52,7 @@ FunctionManager::ServerFunctions FunctionManager::ParseJsonFMfromServer(const IR
   return read;
 }
 
-void FunctionManager::UpdateCoreFunction(const IRMessage& answer) {
+void FunctionManager::UpdateCoreFunction(const IRMessage& answer, const Waiting& waiting) {
   languageUpdated_ = false;
   const ServerFunctions server = ParseJsonFMfromServer(answer);
   if (!IsFrom("R1", server.message, __func__)) return;
@@ -64,8 +64,8 @@ void FunctionManager::UpdateCoreFunction(const IRMessage& answer) {
     });
     if (outdated == modules.end()) continue;
     std::wstring folder, name;
-    if (FunctionDownloadAndUnzipExecute(UTF8ToWide(function.url), function.hash, folder, name) !=
-        kDone) {
+    if (FunctionDownloadAndUnzipExecute(UTF8ToWide(function.url), function.hash, folder, name,
+                                        waiting) != kDone) {
       TP_LOG(L"VERMGR", Failure, L"Fail to download core");
     } else if (FunctionAllocateExecute(folder, name, false) != kDone) {
       TP_LOG(L"VERMGR", Failure, L"Fail to core update");

@@ -2,6 +2,7 @@
 // else is done with it, and one that fails leaves nothing behind.
 
 #include "Dev/BL/BFWPM/package_files.h"
+#include "Dev/BL/SRVCOMM/fetch_file.h"
 #include "Dev/BL/VERMGR/downloaded_files.h"
 #include "Dev/BL/VERMGR/file_replacement.h"
 #include "Dev/BL/VERMGR/function_manager.h"
@@ -14,6 +15,7 @@
 namespace fs = ghc::filesystem;
 using OSAL::SystemUtilsImplMac;
 using tp_strutils::UTF8ToWide;
+using tp_strutils::WideToUTF8;
 
 namespace {
 
@@ -40,38 +42,33 @@ eFM_Err ApplyFirmwareModule(const fs::path& folder) {
 
 // The steps.
 
-bool FunctionManager::DownloadForServer(const std::wstring& url, const fs::path& file) const {
+bool FunctionManager::DownloadForServer(const std::wstring& url, const fs::path& file,
+                                        const Waiting& waiting) const {
   constexpr char kFunction[] = "DownloadForServer";
   return AtBoundary(L"VERMGR", kFunction, false, [&] {
     if (platform_ == nullptr) return false;
-    const Owned<ICPLSystem> system = Make<ICPLSystem>(*platform_);
-    if (!system) {
-      TP_LOG_AS(kFunction, L"VERMGR", Failure, L"Failed to create CPL object");
-      return false;
-    }
-    CPLProcessInfo fetcher;
-    fetcher.program = UTF8ToWide(LibrariesFolder() / "filefetcher");
-    fetcher.argumentList = {url, UTF8ToWide(file),
-                            std::to_wstring(SystemUtilsImplMac::GetCurrentProcessID())};
-    if (system->ExecuteProcessAsUser(fetcher)) return true;
-    TP_LOG_AS(kFunction, L"VERMGR", Failure, L"Failed to execute process");
-    return false;
+    const char* failure = FetchFile(platform_, WideToUTF8(url), file, waiting);
+    if (failure != nullptr) TP_LOG_AS(kFunction, L"VERMGR", Failure, failure);
+    return failure == nullptr;
   });
 }
 
-bool FunctionManager::Download(const std::wstring& url, const fs::path& file, const Failed& failed,
+bool FunctionManager::Download(const std::wstring& url, const fs::path& file,
+                               const Waiting& waiting, const Failed& failed,
                                const std::function<bool()>& goOn) const {
   for (int i = 1; i <= kTries && (!goOn || goOn()); ++i) {
-    if (DownloadForServer(url, file)) return true;
+    if (DownloadForServer(url, file, waiting)) return true;
     failed(i);
+    if (waiting.Left().count() == 0) return false;
   }
   return false;
 }
 
 bool FunctionManager::DownloadUntilStopped(const char* function, const std::wstring& url,
-                                           const fs::path& file, const Failed& failed) {
+                                           const fs::path& file, const Waiting& waiting,
+                                           const Failed& failed) {
   bool stopped = false;
-  const bool arrived = Download(url, file, failed, [&] { return !(stopped = !retry_); });
+  const bool arrived = Download(url, file, waiting, failed, [&] { return !(stopped = !retry_); });
   retry_ = true;  // a stop is for one download
   if (stopped) TP_LOG_AS(function, L"VERMGR", Info, L"Retry not needed, breaking from here");
   return arrived || stopped;
@@ -115,15 +112,15 @@ eFM_Err FunctionManager::ValidateZipFile(const std::wstring& file, const std::st
 
 eFM_Err FunctionManager::FunctionDownloadAndUnzipExecute(const std::wstring& url,
                                                          const std::string& digest,
-                                                         std::wstring& folder,
-                                                         std::wstring& module) {
+                                                         std::wstring& folder, std::wstring& module,
+                                                         const Waiting& waiting) {
   const std::string archive = ArchiveName(url);
   const std::string name = archive.substr(0, archive.find('.'));
   folder = SystemUtilsImplMac::GetCurrentExeDir();
   module = UTF8ToWide(name);
   if (name.empty()) return FAIL_DOWNLOAD;
-  const eFM_Err result =
-      AtBoundary(L"VERMGR", __func__, UNEXPECTED, [&] { return FetchModule(url, digest, name); });
+  const eFM_Err result = AtBoundary(L"VERMGR", __func__, UNEXPECTED,
+                                    [&] { return FetchModule(url, digest, name, waiting); });
   if (result == kDone) return kDone;
   const auto lock = FileOperations();
   directories_.Release();
@@ -131,7 +128,7 @@ eFM_Err FunctionManager::FunctionDownloadAndUnzipExecute(const std::wstring& url
 }
 
 eFM_Err FunctionManager::FetchModule(const std::wstring& url, const std::string& digest,
-                                     const std::string& module) {
+                                     const std::string& module, const Waiting& waiting) {
   constexpr char kFunction[] = "FunctionDownloadAndUnzipExecute";
   const fs::path staging = LibrariesFolder() / (module + kStagingMark);
   const fs::path archives = LibrariesFolder() / kArchives;
@@ -142,7 +139,7 @@ eFM_Err FunctionManager::FetchModule(const std::wstring& url, const std::string&
     if (!directories_.CreateDir(UTF8ToWide(archives))) return NO_ARCHIVE_FOLDER;
   }
   const fs::path archive = archives / ArchiveName(url);
-  const bool arrived = Download(url, archive, [&](int) {
+  const bool arrived = Download(url, archive, waiting, [&](int) {
     TP_LOG_AS(kFunction, L"VERMGR", Failure,
               L"Failed to download the function, path: " << archive.string());
   });
@@ -154,7 +151,8 @@ eFM_Err FunctionManager::FetchModule(const std::wstring& url, const std::string&
 
 eFM_Err FunctionManager::FirmwareDownloadAndUnzipExecute(const std::wstring& url,
                                                          const std::string& digest,
-                                                         std::wstring& package) {
+                                                         std::wstring& package,
+                                                         const Waiting& waiting) {
   const fs::path folder = UserDataFolder() / (std::string("Firmware") + kStagingMark);
   std::error_code failed;
   fs::remove_all(folder, failed);  // an old package could be taken for the new one
@@ -169,17 +167,19 @@ eFM_Err FunctionManager::FirmwareDownloadAndUnzipExecute(const std::wstring& url
                                                      << failed.value());
     return NO_STAGING_FOLDER;
   }
-  const eFM_Err result = AtBoundary(L"VERMGR", __func__, UNEXPECTED,
-                                    [&] { return FetchFirmware(url, digest, folder, package); });
+  const eFM_Err result = AtBoundary(L"VERMGR", __func__, UNEXPECTED, [&] {
+    return FetchFirmware(url, digest, folder, package, waiting);
+  });
   if (result != kDone) ClearNotUseFileAndFolder(folder);
   return result;
 }
 
 eFM_Err FunctionManager::FetchFirmware(const std::wstring& url, const std::string& digest,
-                                       const fs::path& folder, std::wstring& package) const {
+                                       const fs::path& folder, std::wstring& package,
+                                       const Waiting& waiting) const {
   constexpr char kFunction[] = "FirmwareDownloadAndUnzipExecute";
   const fs::path name = ArchiveName(url);
-  const bool arrived = !name.empty() && Download(url, folder / name, [&](int) {
+  const bool arrived = !name.empty() && Download(url, folder / name, waiting, [&](int) {
     TP_LOG_AS(kFunction, L"VERMGR", Failure,
               L"Failed to download the firmware image, path: " << (folder / name).string());
   });
@@ -212,7 +212,7 @@ eFM_Err FunctionManager::FetchFirmware(const std::wstring& url, const std::strin
 
 eFM_Err FunctionManager::DownloadAndValidateZipFile(const std::wstring& url,
                                                     const std::string& digest, std::wstring& folder,
-                                                    std::wstring& file) {
+                                                    std::wstring& file, const Waiting& waiting) {
   const fs::path images = UserDataFolder() / "B0ED1BB6-0C9B-467B-AA1A-D27AE44DCEBA";
   folder = UTF8ToWide(images) + L"/";
   const std::string name = ArchiveName(url);
@@ -231,7 +231,7 @@ eFM_Err FunctionManager::DownloadAndValidateZipFile(const std::wstring& url,
     TP_LOG(L"VERMGR", Failure, L"Failed to delete the file, path: " << file);
     return OLD_ARCHIVE_STAYS;
   }
-  const eFM_Err result = FetchImage(url, digest, image);
+  const eFM_Err result = FetchImage(url, digest, image, waiting);
   if (result == kDone) return kDone;
   ClearNotUseFileAndFolder(images);
   TP_LOG(L"VERMGR", Failure, L"returning fail to download");
@@ -239,9 +239,9 @@ eFM_Err FunctionManager::DownloadAndValidateZipFile(const std::wstring& url,
 }
 
 eFM_Err FunctionManager::FetchImage(const std::wstring& url, const std::string& digest,
-                                    const fs::path& image) {
+                                    const fs::path& image, const Waiting& waiting) {
   constexpr char kFunction[] = "DownloadAndValidateZipFile";
-  const bool arrived = DownloadUntilStopped(kFunction, url, image, [&](int tries) {
+  const bool arrived = DownloadUntilStopped(kFunction, url, image, waiting, [&](int tries) {
     TP_LOG_AS(kFunction, L"VERMGR", Failure,
               L"Failed to download, try count: " << tries << L", url: " << url);
   });

@@ -16,6 +16,7 @@
 #include <utility>
 #include <vector>
 
+#include "Dev/BL/SRVCOMM/waiting.h"
 #include "Dev/BL/VERMGR/answers.h"
 #include "Dev/BL/VERMGR/dir_op_helper.h"
 #include "Dev/BL/VERMGR/update_messages.h"
@@ -35,7 +36,7 @@ enum eFM_Err : int {
   NO_UNZIP_PROGRAM = 6,
   FAIL_UNZIP = 7,
   ARCHIVE_STAYS = 8,
-  WRONG_SIGNATURE = 9,  // or a link that leads out of the archive
+  WRONG_SIGNATURE = 9,  // SignCheck refuses it, or it is an installer of an older application
   NO_FOLDER = 10,
   NOTHING_STAGED = 11,
   UNKNOWN_FUNCTION = 12,  // the server's last answer doesn't name it
@@ -46,7 +47,7 @@ enum eFM_Err : int {
   OLD_FILE_STAYS = 20,
   FAIL_MOVE = 21,
   NO_VERSION = 22,
-  WRONG_VERSION = 23,
+  WRONG_VERSION = 23,  // other than the server says, or older than what is installed
   NO_INSTALLER = 25,
   OTHER_FAILURE = 50,
   UNEXPECTED = 99,  // an exception; the log has it
@@ -91,7 +92,7 @@ class FunctionManager {
   // What follows from the server's answers.
 
   // Fetches and installs newer versions of installed modules.
-  void UpdateCoreFunction(const IRMessage& answer);
+  void UpdateCoreFunction(const IRMessage& answer, const Waiting& waiting);
   bool IsLanguageUpdated() const;  // by the last UpdateCoreFunction
   // Marks the modules of which there are newer versions.
   void SetUpdateFunction(const IRMessage& answer);
@@ -99,11 +100,12 @@ class FunctionManager {
   void GetAIMFunctionList(const IRMessage& answer,
                           std::vector<std::pair<_T3DataSet, U1_UpdateReqData>>& out);
 
-  // Downloads. Digests are SHA-256 in Base64.
+  // Downloads, which end in time whatever the server does. Digests are SHA-256 in Base64.
 
   // On success a module waits in its staging folder; both texts lead FunctionAllocateExecute there.
   eFM_Err FunctionDownloadAndUnzipExecute(const std::wstring& url, const std::string& digest,
-                                          std::wstring& folder, std::wstring& module);
+                                          std::wstring& folder, std::wstring& module,
+                                          const Waiting& waiting);
   // Installs what waits, all of it or nothing; with `releaseOnly` it is thrown away. Either way it
   // waits no longer.
   eFM_Err FunctionAllocateExecute(const std::wstring& folder, const std::wstring& module,
@@ -113,14 +115,16 @@ class FunctionManager {
   bool CheckRollbackFWModuleBeforeFirstScan();
 
   eFM_Err FirmwareDownloadAndUnzipExecute(const std::wstring& url, const std::string& digest,
-                                          std::wstring& package);
+                                          std::wstring& package, const Waiting& waiting);
   eFM_Err DownloadAndValidateZipFile(const std::wstring& url, const std::string& digest,
-                                     std::wstring& folder, std::wstring& file);
+                                     std::wstring& folder, std::wstring& file,
+                                     const Waiting& waiting);
   eFM_Err ValidateZipFile(const std::wstring& file, const std::string& digest);
 
   // The application's installer.
 
-  eFM_Err TalveronDownload(const std::wstring& url, std::wstring& folder, std::wstring& file);
+  eFM_Err TalveronDownload(const std::wstring& url, std::wstring& folder, std::wstring& file,
+                           const Waiting& waiting);
   eFM_Err TalveronValidateHash(const std::wstring& file, const std::vector<unsigned char>& digest);
   eFM_Err TalveronUnZip(const std::wstring& archive, const std::wstring& folder);
   eFM_Err ExecuteTalveronInstaller(const std::wstring& folder);
@@ -135,29 +139,33 @@ class FunctionManager {
   ServerFunctions ParseJsonFMfromServer(const IRMessage& answer);
   std::vector<FunctionManagerObjectInfo> Modules() const;
 
-  bool DownloadForServer(const std::wstring& url, const ghc::filesystem::path& file) const;
-  // Seven tries, one right after the other, as long as `goOn` says so; `failed` gets the number of
-  // each that failed.
+  bool DownloadForServer(const std::wstring& url, const ghc::filesystem::path& file,
+                         const Waiting& waiting) const;
+  // Seven tries, one right after the other, while there is time and `goOn` says so; `failed` gets
+  // the number of each that failed.
   using Failed = std::function<void(int)>;
-  bool Download(const std::wstring& url, const ghc::filesystem::path& file, const Failed& failed,
-                const std::function<bool()>& goOn = nullptr) const;
+  bool Download(const std::wstring& url, const ghc::filesystem::path& file, const Waiting& waiting,
+                const Failed& failed, const std::function<bool()>& goOn = nullptr) const;
   // The same, until SetDownloadRetryLogicFlag ends it. Then it is true as well: what is missing
   // shows at its digest.
   bool DownloadUntilStopped(const char* function, const std::wstring& url,
-                            const ghc::filesystem::path& file, const Failed& failed);
+                            const ghc::filesystem::path& file, const Waiting& waiting,
+                            const Failed& failed);
   eFM_Err ProcessUnzip(const ghc::filesystem::path& archive, const ghc::filesystem::path& folder,
                        uint64_t seconds) const;
   // Digest first, signatures last.
   eFM_Err Unpack(const char* function, const ghc::filesystem::path& archive,
                  const std::string& digest, const ghc::filesystem::path& folder,
                  const char* unzipFailure) const;
-  eFM_Err FetchModule(const std::wstring& url, const std::string& digest,
-                      const std::string& module);
+  eFM_Err FetchModule(const std::wstring& url, const std::string& digest, const std::string& module,
+                      const Waiting& waiting);
   eFM_Err FetchFirmware(const std::wstring& url, const std::string& digest,
-                        const ghc::filesystem::path& folder, std::wstring& package) const;
+                        const ghc::filesystem::path& folder, std::wstring& package,
+                        const Waiting& waiting) const;
   eFM_Err FetchImage(const std::wstring& url, const std::string& digest,
-                     const ghc::filesystem::path& image);
+                     const ghc::filesystem::path& image, const Waiting& waiting);
 
+  bool IsOlderApplication(const ghc::filesystem::path& installer) const;
   std::optional<std::string> OfferedVersion(const std::string& module) const;
   eFM_Err Allocate(const ghc::filesystem::path& libraries, const std::string& module) const;
 

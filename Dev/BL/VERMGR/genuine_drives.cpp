@@ -11,15 +11,6 @@ EncryptedFile RecordFile() { return {ConfigPath("TSACG"), EncryptedFile::kPlain}
 constexpr char kLookup[] = "CheckAuthenticationFromConfigFile";
 constexpr char kRecording[] = "SetAuthenticationInfo";
 
-bool Remove(const EncryptedFile& file, const char* function) {
-  std::error_code failed;
-  if (file.Remove(failed)) return true;
-  TP_LOG_AS(
-      function, L"VERMGR", Failure,
-      L"Failed to delete the path: " << file.path().string() << L", error: " << failed.value());
-  return false;
-}
-
 // What a new pair is written behind. False: the records are there, but can't be read now.
 bool ReadOldPairs(const EncryptedFile& file, std::string& pairs) {
   if (!file.Exists()) return true;
@@ -29,7 +20,13 @@ bool ReadOldPairs(const EncryptedFile& file, std::string& pairs) {
     return true;
   }
   TP_LOG_AS(kRecording, L"VERMGR", Failure, L"Fail to check ssd info");
-  return result == EncryptedFile::kDamaged && Remove(file, kRecording);
+  std::error_code failed;
+  if (result != EncryptedFile::kDamaged) return false;
+  if (file.Remove(failed)) return true;
+  TP_LOG_AS(
+      kRecording, L"VERMGR", Failure,
+      L"Failed to delete the path: " << file.path().string() << L", error: " << failed.value());
+  return false;
 }
 
 }  // namespace
@@ -37,7 +34,11 @@ bool ReadOldPairs(const EncryptedFile& file, std::string& pairs) {
 bool IsRecordedAsGenuine(const std::string& serialNumber, const std::string& firmwareRevision) {
   const auto lock = FileOperations();
   const EncryptedFile file = RecordFile();
-  if (!file.Exists()) {
+  std::error_code failed;
+  if (!ghc::filesystem::exists(file.path(), failed)) {
+    if (failed)
+      TP_LOG_AS(kLookup, L"VERMGR", Failure,
+                L"Fail to check file exist with error: " << failed.value());
     TP_LOG_AS(kLookup, L"VERMGR", Failure,
               L"The path is not exist, path: " << file.path().string());
     return false;
@@ -45,8 +46,11 @@ bool IsRecordedAsGenuine(const std::string& serialNumber, const std::string& fir
   std::string pairs;
   const int result = file.Read(pairs);
   if (result != EncryptedFile::kDone) {
-    TP_LOG_AS(kLookup, L"VERMGR", Failure, L"Fail to check ssd info_2");
-    if (result == EncryptedFile::kDamaged) Remove(file, kLookup);
+    const bool opened = result == EncryptedFile::kDamaged || result == EncryptedFile::kUnknown;
+    TP_LOG_AS(kLookup, L"VERMGR", Failure, L"Fail to check ssd info_" << (opened ? 2 : 1));
+    if (result == EncryptedFile::kDamaged && !file.Remove(failed))
+      TP_LOG_AS(kLookup, L"VERMGR", Failure,
+                L"Fail to remove file exist with error: " << failed.value());
     return false;
   }
   const std::string pair = " " + serialNumber + " " + firmwareRevision + " ";

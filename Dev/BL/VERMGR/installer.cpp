@@ -9,6 +9,8 @@
 #include "Dev/CPL/system.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/host.h"
+#include "Dev/Foun/versions.h"
+#include "mac/bundle.h"
 
 namespace fs = ghc::filesystem;
 using OSAL::SystemUtilsImplMac;
@@ -42,14 +44,14 @@ fs::path InstallerIn(const fs::path& folder) {
 }  // namespace
 
 eFM_Err FunctionManager::TalveronDownload(const std::wstring& url, std::wstring& folder,
-                                          std::wstring& file) {
+                                          std::wstring& file, const Waiting& waiting) {
   folder = UTF8ToWide(InstallerFolder());
   const std::string name = ArchiveName(url);
   if (name.empty()) return FAIL_DOWNLOAD;
   ClearInstallerFolder();
   // The user interface watches it grow at this place.
   const fs::path archive = InstallerFolder() / name;
-  const bool arrived = DownloadUntilStopped(__func__, url, archive, [&](int) {
+  const bool arrived = DownloadUntilStopped(__func__, url, archive, waiting, [&](int) {
     std::error_code failed;
     fs::remove(archive, failed);
     if (failed)
@@ -71,6 +73,10 @@ eFM_Err FunctionManager::TalveronValidateHash(const std::wstring& file,
   return WRONG_DIGEST;
 }
 
+bool FunctionManager::IsOlderApplication(const fs::path& installer) const {
+  return !installer.empty() && IsOlder(mac::CodeVersion(installer), GetApplication().version);
+}
+
 eFM_Err FunctionManager::TalveronUnZip(const std::wstring& archive, const std::wstring& folder) {
   const fs::path file = SystemUtilsImplMac::MakeNativePath(archive);
   const fs::path target = SystemUtilsImplMac::MakeNativePath(folder);
@@ -82,7 +88,7 @@ eFM_Err FunctionManager::TalveronUnZip(const std::wstring& archive, const std::w
   std::error_code failed;
   fs::remove(file, failed);
   if (failed) TP_LOG(L"VERMGR", Failure, L"Failed to remove dir with error" << failed.value());
-  if (!SignCheck(target)) {
+  if (!SignCheck(target) || IsOlderApplication(InstallerIn(target))) {
     TP_LOG(L"VERMGR", Failure, L"Fail to check validate sign");
     result = WRONG_SIGNATURE;
   }
@@ -97,7 +103,8 @@ eFM_Err FunctionManager::ExecuteTalveronInstaller(const std::wstring& folder) {
     CPLProcessInfo open;
     open.program = L"/usr/bin/open";
     open.argumentList = {UTF8ToWide(installer)};
-    if (!SignCheckerImplMac().VerifyExecutable(open.argumentList[0])) {  // it may have waited
+    if (!SignCheckerImplMac().VerifyExecutable(open.argumentList[0]) ||  // it may have waited
+        IsOlderApplication(installer)) {
       ClearInstallerFolder();
       return installer.empty() ? NO_INSTALLER : WRONG_SIGNATURE;
     }

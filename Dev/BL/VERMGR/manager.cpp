@@ -46,8 +46,9 @@ void VersionManager::UpdateCoreFunction() {
   AtBoundary(kModule, __func__, [&] {
     std::unique_lock lock(mutex_);
     const R1 answer = r1_;
+    const Waiting waiting = firstExchange_;
     lock.unlock();
-    functions_.UpdateCoreFunction(answer);
+    functions_.UpdateCoreFunction(answer, waiting);
   });
 }
 bool VersionManager::IsLanguageUpdated() { return functions_.IsLanguageUpdated(); }
@@ -65,7 +66,7 @@ int VersionManager::PrepareModuleStatus() {
   return AtBoundary(kModule, __func__, 2, [&] { return downloads_.PrepareModuleStatus(); });
 }
 void VersionManager::DownloadAIMFromServer() {
-  AtBoundary(kModule, __func__, [&] { downloads_.DownloadAIMFromServer(); });
+  AtBoundary(kModule, __func__, [&] { downloads_.DownloadAIMFromServer(AtMost(kScanExchange)); });
 }
 int VersionManager::DownloadFeatureFromServer(const wchar_t* url, const char* hash) {
   return AtBoundary(kModule, __func__, 2,

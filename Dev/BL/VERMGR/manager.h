@@ -16,6 +16,9 @@
 #include "Dev/BL/VERMGR/requests.h"
 #include "Dev/BL/VERMGR/version_manager.h"
 
+// With all that follows from its answer.
+inline constexpr std::chrono::minutes kScanExchange{2};
+
 class VersionManager : public IVM {
  public:
   explicit VersionManager(Loaded<ICOM> server);
@@ -25,9 +28,14 @@ class VersionManager : public IVM {
   FunctionManager& functions() { return functions_; }
   const R2& GetSecondAnswer() const;
   bool Report(const _T3DataSet& result);  // true: the server has it
+  bool SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateResData& answer,
+                      const Waiting& waiting);
+  // This long, or until the stop flag is set.
+  Waiting AtMost(Waiting::Milliseconds limit) const { return Waiting(limit, stop_); }
 
   void Release() override;
   void SetCPL(const ICPLManager* platform) override;
+  void SetStopFlag(const std::atomic<bool>* stop) override { stop_ = stop; }
   void SendT1() override;
   void SendT2AndParseData() override;
   bool SendT3() override;
@@ -138,13 +146,14 @@ class VersionManager : public IVM {
     std::lock_guard lock(mutex_);
     return request_ = message.MakeJsonString();
   }
-  Exchange::Outcome Ask(const std::string& request);
-  void SendT2();
+  Exchange::Outcome Ask(const std::string& request, const Waiting& waiting);
+  void SendT2(const Waiting& waiting);
   bool TakeSecondAnswer(const std::string& text);
   bool SendReport(const std::string& request);
-  std::string AskForUpdate(const U1_UpdateReqData& request);
+  std::string AskForUpdate(const U1_UpdateReqData& request, const Waiting& waiting);
   std::string Copy(const std::string& text) const;
 
+  const std::atomic<bool>* stop_ = nullptr;
   Exchange exchange_;
   FunctionManager functions_;
   Downloads downloads_{*this};
@@ -157,7 +166,8 @@ class VersionManager : public IVM {
   T2 t2_;
   T3 t3_;
   R1 r1_;
-  std::list<R2> secondAnswers_{R2()};  // the last one holds
+  Waiting firstExchange_{kScanExchange};  // with the downloads that follow from it
+  std::list<R2> secondAnswers_{R2()};     // the last one holds
   std::string request_, encodedRequest_, encodedResponse_;
   std::string decodedR1_, decodedR2_;
   eNETWORK_State networkState_ = eNET_NONE;  // of the last second exchange that failed

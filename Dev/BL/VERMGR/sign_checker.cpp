@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Dev/BL/VERMGR/downloaded_files.h"
 #include "Dev/Foun/ProductData/maker.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/texts.h"
@@ -14,47 +15,45 @@ namespace {
 constexpr fs::perms kExecutable =
     fs::perms::owner_exec | fs::perms::group_exec | fs::perms::others_exec;
 
-// `top`: it lies directly in the folder.
-bool IsCode(const fs::directory_entry& entry, bool top) {
-  const std::string extension = tp_strutils::LowerCase(entry.path().extension());
-  if (extension == ".dylib" || extension == ".pkg" || extension == ".app") return true;
-  if (entry.is_directory()) return false;
-  return (top && extension.empty()) || (entry.status().permissions() & kExecutable) != fs::perms();
+// What may come unsigned.
+constexpr const char* kHarmless[] = {".png", ".jpg", ".icns", ".strings", ".txt", ".zip"};
+
+bool IsHarmless(const fs::path& file, fs::file_status status) {
+  const std::string extension = tp_strutils::LowerCase(file.extension());
+  return (status.permissions() & kExecutable) == fs::perms::none &&
+         std::find(std::begin(kHarmless), std::end(kHarmless), extension) != std::end(kHarmless);
 }
 
-// False also for a link that leads nowhere: later something might lie there.
-bool LeadsInto(const fs::path& folder, const fs::path& link) {
-  std::error_code nowhere;
-  const fs::path target = fs::canonical(link, nowhere);
-  return !nowhere &&
-         std::mismatch(folder.begin(), folder.end(), target.begin(), target.end()).first ==
-             folder.end();
+// Moved file by file, it would be half old and half new. Of all folders with an extension, only
+// those with a language's texts are none.
+bool IsBundle(const fs::path& folder) {
+  return !folder.extension().empty() && folder.extension() != ".lproj";
 }
 
-bool MayRun(const fs::path& folder) {
-  const fs::path top = fs::canonical(folder);
-  const SignCheckerImplMac checker;
-  for (auto entry = fs::recursive_directory_iterator(top); entry != end(entry); ++entry) {
-    if (entry->is_symlink() && !LeadsInto(top, entry->path())) return false;
-    // A link's name may make code of a file that doesn't look like it where it lies.
-    if (!IsCode(*entry, entry.depth() == 0)) continue;
-    if (!checker.VerifyExecutable(tp_strutils::UTF8ToWide(entry->path()))) return false;
-    entry.disable_recursion_pending();
-  }
-  return true;
+bool MayBeInstalled(const fs::directory_entry& entry) {
+  const fs::path& path = entry.path();
+  const fs::file_status status = entry.symlink_status();
+  if (BearsMark(path.filename())) return false;
+  if (fs::is_directory(status)) return !IsBundle(path);
+  return fs::is_regular_file(status) &&
+         (IsHarmless(path, status) ||
+          SignCheckerImplMac().VerifyExecutable(tp_strutils::UTF8ToWide(path)));
 }
 
 }  // namespace
 
 bool SignCheckerImplMac::VerifyExecutable(const std::wstring& path) const {
   return AtBoundary(L"VERMGR", __func__, false, [&] {
-    return mac::VerifyCode(tp_strutils::WideToUTF8(path), product::kSigningTeam);
+    const fs::path file = tp_strutils::WideToUTF8(path);
+    return mac::VerifyCode(file, product::kSigningTeam, product::CodeIdentifier(file.filename()));
   });
 }
 
 bool SignCheck(const fs::path& folder) {
   TP_LOG(L"VERMGR", Info, L"Sign checker start");
-  const bool mayRun = AtBoundary(L"VERMGR", __func__, false, [&] { return MayRun(folder); });
-  TP_LOG(L"VERMGR", Info, L"Sign checker end : " << (mayRun ? L"success" : L"fail"));
-  return mayRun;
+  const bool passes = AtBoundary(L"VERMGR", __func__, false, [&] {
+    return std::all_of(fs::recursive_directory_iterator(folder), {}, MayBeInstalled);
+  });
+  TP_LOG(L"VERMGR", Info, L"Sign checker end : " << (passes ? L"success" : L"fail"));
+  return passes;
 }

@@ -18,9 +18,12 @@ std::unique_lock<std::mutex> FileOperations() {
 
 void MakeFolder(const fs::path& folder, const char* function) {
   std::error_code failed;
+  const auto log = [&](const char* failure) {
+    if (failed)
+      TP_LOG_AS(function, L"VERMGR", Failure, failure << " with error: " << failed.value());
+  };
+  if (fs::is_directory(folder, failed)) return;
+  log("failed to check directory exist");
   fs::create_directories(folder, failed);
-  if (failed) {
-    TP_LOG_AS(function, L"VERMGR", Failure,
-              L"failed to create directories with error: " << failed.value());
-  }
+  log("failed to create directories");
 }

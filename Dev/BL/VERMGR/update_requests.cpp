@@ -15,12 +15,18 @@ namespace {
 constexpr wchar_t kModule[] = L"VERMGR";
 constexpr int kTries = 5;
 constexpr auto kPause = 500ms;
+constexpr auto kExchange = 2min;
 
 }  // namespace
 
 bool VersionManager::SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateResData& answer) {
+  return SendU1AndGetV1(request, answer, AtMost(kTries * kExchange));
+}
+
+bool VersionManager::SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateResData& answer,
+                                    const Waiting& waiting) {
   return AtBoundary(kModule, __func__, false, [&] {
-    std::string text = AskForUpdate(request);
+    std::string text = AskForUpdate(request, waiting);
     const WipeAtEnd wipe(text);  // it holds the package's key
     V1 updates;
     if (!updates.Parse(text) || updates.updates.size() != 1) return false;
@@ -29,11 +35,11 @@ bool VersionManager::SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateRe
   });
 }
 
-std::string VersionManager::AskForUpdate(const U1_UpdateReqData& request) {
+std::string VersionManager::AskForUpdate(const U1_UpdateReqData& request, const Waiting& waiting) {
   U1 message{{request}, Copy(os_)};
   const std::string text = Write(message);
-  for (int i = 0; i < kTries; ++i) {
-    Exchange::Outcome outcome = Ask(text);
+  for (int i = 0; i < kTries && waiting.Left() > 0ms; ++i) {
+    Exchange::Outcome outcome = Ask(text, waiting);
     if (outcome.done && outcome.answer) return *std::move(outcome.answer);
     mac::Sleep(kPause);
   }
@@ -47,7 +53,7 @@ bool VersionManager::SendBannerReq(std::string& answer) {
     const std::string request =
         BannerReq::MakeJsonString({functions_.GetApplication().version, Copy(os_), "mac"});
     TP_LOG_AS(kFunction, L"VERMGR", Info, L"Begin send BannerReq to server");
-    Exchange::Outcome outcome = Ask(request);
+    Exchange::Outcome outcome = Ask(request, AtMost(kExchange));
     if (!outcome.done) TP_LOG_AS(kFunction, L"VERMGR", Failure, L"Send BannerReq to server fail.");
     TP_LOG_AS(kFunction, L"VERMGR", Info, L"End send BannerReq to server");
     if (!outcome.answer) {
@@ -61,7 +67,7 @@ bool VersionManager::SendBannerReq(std::string& answer) {
 
 bool VersionManager::RequestAndResponse(std::string& request, char** answer) {
   return AtBoundary(kModule, __func__, false, [&] {
-    const Exchange::Outcome outcome = Ask(request);
+    const Exchange::Outcome outcome = Ask(request, AtMost(kExchange));
     if (!outcome.done || !outcome.answer) return false;
     auto copy = std::make_unique<char[]>(outcome.answer->size() + 1);
     outcome.answer->copy(copy.get(), outcome.answer->size());

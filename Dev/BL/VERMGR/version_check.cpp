@@ -9,6 +9,7 @@ namespace {
 
 constexpr wchar_t kModule[] = L"VERMGR";
 constexpr uint64_t kGigabyte = 1'000'000'000;
+constexpr std::chrono::seconds kReport{30};
 
 std::string Text(const char* text) { return text ? text : ""; }
 
@@ -80,11 +81,13 @@ void VersionManager::CreateJsonT3() { Write(t3_); }
 void VersionManager::SendT1() {
   AtBoundary(kModule, __func__, [&] {
     const std::string request = Write(t1_);
+    const Waiting waiting = AtMost(kScanExchange);
     TP_LOG_AS("SendT1", L"VERMGR", Info, L"Begin send 1st data to server");
-    const Exchange::Outcome outcome = Ask(request);
+    const Exchange::Outcome outcome = Ask(request, waiting);
     TP_LOG_AS("SendT1", L"VERMGR", Info, L"End send 1st data to server");
-    if (!outcome.answer) return;
     std::lock_guard lock(mutex_);
+    firstExchange_ = waiting;
+    if (!outcome.answer) return;
     decodedR1_ = *outcome.answer;
   });
 }
@@ -107,13 +110,14 @@ int VersionManager::ParseJsonR1() {
 void VersionManager::SendT2AndParseData() {
   AtBoundary(kModule, __func__, [&] {
     constexpr char kFunction[] = "SendT2AndParseData";
-    SendT2();
+    const Waiting waiting = AtMost(kScanExchange);
+    SendT2(waiting);
     TP_LOG_AS(kFunction, L"VERMGR", Info, L"Begin Parse 2nd data");
     const int result = ParseJsonR2();
     if (result == 1) {
       SetUpdateFunction();
       TP_LOG_AS(kFunction, L"VERMGR", Info, L"Begin update AIM data_1");
-      DownloadAIMFromServer();
+      downloads_.DownloadAIMFromServer(waiting);
       TP_LOG_AS(kFunction, L"VERMGR", Info, L"End update AIM data_1");
     } else {
       TP_LOG_AS(kFunction, L"VERMGR", Info,
@@ -123,10 +127,10 @@ void VersionManager::SendT2AndParseData() {
   });
 }
 
-void VersionManager::SendT2() {
+void VersionManager::SendT2(const Waiting& waiting) {
   const std::string request = Write(t2_);
   TP_LOG(L"VERMGR", Info, L"Begin send 2nd data to server");
-  const Exchange::Outcome outcome = Ask(request);
+  const Exchange::Outcome outcome = Ask(request, waiting);
   TP_LOG(L"VERMGR", Info, L"End send 2nd data to server");
   std::lock_guard lock(mutex_);
   if (!outcome.done) networkState_ = outcome.networkState;
@@ -153,8 +157,8 @@ int VersionManager::ParseJsonR2() {
       std::lock_guard lock(mutex_);
       if (networkState_ == eNET_NONE) networkState_ = eNET_ERR_HTTP;
     }
-    std::string cached;
-    if (ReadConfigFile(cached) && TakeSecondAnswer(cached)) return 4;
+    if (ReadConfigFile([this](const std::string& cached) { return TakeSecondAnswer(cached); }))
+      return 4;
     TP_LOG_AS(kFunction, L"VERMGR", Failure, L"Fail to check config_" << place << L" from local");
     return 5;
   });
@@ -188,15 +192,16 @@ bool VersionManager::Report(const _T3DataSet& result) {
   return SendReport(Write(report));
 }
 
+// A result is worth a moment even when the service ends.
 bool VersionManager::SendReport(const std::string& request) {
   TP_LOG_AS("SendT3", L"VERMGR", Info, L"Begin send result data to server");
-  const bool done = Ask(request).done;
+  const bool done = Ask(request, Waiting(kReport)).done;
   TP_LOG_AS("SendT3", L"VERMGR", Info, L"End send result data to server");
   return done;
 }
 
-Exchange::Outcome VersionManager::Ask(const std::string& request) {
-  Exchange::Outcome outcome = exchange_.Ask(request);
+Exchange::Outcome VersionManager::Ask(const std::string& request, const Waiting& waiting) {
+  Exchange::Outcome outcome = exchange_.Ask(request, waiting);
   std::lock_guard lock(mutex_);
   encodedRequest_ = outcome.encodedRequest;
   encodedResponse_ = outcome.encodedResponse;

@@ -15,6 +15,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -60,6 +61,12 @@ class IVM {
   virtual void Release() = 0;
 
   virtual void SetCPL(const ICPLManager* platform) = 0;  // first of all
+  // Once it is set, downloads and exchanges end within seconds, and new ones fail at once. Only
+  // results are still reported. It outlives the object.
+  virtual void SetStopFlag(const std::atomic<bool>* stop) = 0;
+
+  // The two exchanges of a scan get two minutes each, together with the downloads that follow from
+  // their answers. What is missing then comes with the next scan.
 
   // First exchange: this application; the answer has its language, notices and links.
   virtual void SendT1() = 0;

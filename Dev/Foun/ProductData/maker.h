@@ -9,11 +9,20 @@
 // version: "KES00101" is followed by "KES00102". Codes and identifiers count up.
 #pragma once
 
+#include <string>
+
 namespace product {
 
 inline constexpr char kMaker[] = "Orvenda";
 inline constexpr char kMakerLower[] = "orvenda";
 inline constexpr char kSigningTeam[] = "Q7TZ4K2RWN";
+
+// The identifier under which the build signs a library or program: that of "libdashfeat.dylib" is
+// "com.orvenda.dashfeat".
+inline std::string CodeIdentifier(const std::string& file) {
+  const std::string name = file.substr(0, file.rfind('.'));
+  return "com.orvenda." + name.substr(name.rfind("lib", 0) == 0 ? 3 : 0);
+}
 
 // Programs that the portable-drive drivers admit.
 inline constexpr char kServiceIdentifier[] = "com.orvenda.talveronsvc";

@@ -13,9 +13,12 @@ class IBanner {
  public:
   virtual ~IBanner() = default;
   virtual void Release() = 0;
-  // Takes the server's answer over when it is newer. An empty or bad one changes nothing.
+  // Takes the server's answer over when it has another list than the stored one. An empty or bad
+  // one changes nothing. Fetches pictures, for half a minute at most: one update at a time, while
+  // any thread may get banners.
   virtual void UpdateBannerInfo(const std::string& answer) const = 0;
-  // An array of {"url": ..., "img": the picture in Base64}. True: there is at least one.
+  // An array of {"url": ..., "img": the picture in Base64}: the stored ones, or those that the
+  // product brings along. True: there is at least one.
   virtual bool GetBanners(Json::Value& out) const = 0;
 };
 

@@ -2,35 +2,14 @@
 
 #include <algorithm>
 
+#include "Dev/BL/ACCELERATION/acceleration.h"
 #include "Dev/BL/VERMGR/version_manager.h"
-#include "Dev/Foun/loaded_library.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/wipe.h"
-#include "outside/include/vardenlogic.h"
 
 namespace {
 
 constexpr unsigned kNoFeature = 255;
-
-// What the acceleration tells of itself.
-VardenStatusInfo Ask(IVARDENLOGIC& logic) {
-  constexpr uint32_t kErrors[] = {3, 17, 18, 19, 20, 21, 44};
-  const auto drive = [&] { return tp_strutils::WideToUTF8(logic.GetTargetSerialNo()); };
-
-  const bool supported = logic.IsSupported() == 1;
-  const uint32_t reason = supported ? 0 : logic.GetUnsupportedReason();
-  const bool hasDrive = logic.QueryStatus() == 1;
-  const uint8_t response = logic.GetResponseCode();
-  const uint32_t code = logic.GetStatusCode();
-  const bool on = hasDrive && response == 4 && code == 1;
-  if (!supported)
-    return on ? VardenStatusInfo{11, drive(), reason} : VardenStatusInfo{1, "", reason};
-  if (on) return {VardenStatusInfo::kActive, drive(), 0};
-  const bool failed = std::find(std::begin(kErrors), std::end(kErrors), code) != std::end(kErrors);
-  if (hasDrive && response == 1 && failed) return {7, drive(), code};
-  if (!hasDrive && response == 4 && (code == 2 || code == 3)) return {2, "", 0};
-  return {0, "", code};
-}
 
 }  // namespace
 
@@ -130,20 +109,7 @@ void DriveAcceleration::WriteVARDENT3Data(std::string serialNumber, std::string 
 }
 
 VardenStatusInfo DriveAcceleration::GetVardenStatus() {
-  VardenStatusInfo none;
-  none.status = 5;
-  LoadedLibrary library("VARDENLOGIC");
-  if (!library) {
-    TP_LOG_AS("_GetVardenStatus", L"UIMGR", Failure, L"Unable to Load VARDENLOGIC library");
-    return none;
-  }
-  const auto create = library.Find<CreateVardenLogicFunction>("CreateNew_VARDENLOGIC");
-  if (create == nullptr) {
-    TP_LOG_AS("_GetVardenStatus", L"UIMGR", Failure, L"Failed to load VARDEN BL entry point");
-    return none;
-  }
-  const Owned<IVARDENLOGIC> logic(create());
-  if (!logic) return none;
-  logic->Init();
-  return Ask(*logic);
+  const auto acceleration = LoadAcceleration(L"UIMGR", "_GetVardenStatus");
+  const AccelerationStatus status = StatusOf(acceleration.get());
+  return {static_cast<int32_t>(status.state), status.serialNumber, status.error};
 }

@@ -29,6 +29,7 @@ void Scans::_VERMGRLoad() {
   const std::shared_ptr<IVM> versions = LoadVersionManager();
   if (!versions) return;
   versions->SetCPL(manager_.state.hostOps);
+  versions->SetStopFlag(&manager_.state.exitPrepared);
   std::atomic_store(&manager_.state.verMgr, versions);
 }
 

@@ -24,7 +24,8 @@ class NSBundle {
 };
 
 std::string CodeVersion(const std::string& path);
-bool VerifyCode(const std::string& path, const std::string& team);
+// Whether this team has signed it under this identifier, and nothing has changed since.
+bool VerifyCode(const std::string& path, const std::string& team, const std::string& identifier);
 std::optional<std::string> TaskEntitlement(const std::string& key);  // of this process
 
 }  // namespace mac

@@ -107,6 +107,19 @@ TEST_F(AllDisks, ShowWhatTheyHold) {
     layouts["disk" + answer["DISK_INFO"]["PHYSICAL_DRIVE_NUMBER"].asString()] = LayoutIn(answer);
   }
   for (const auto& [drive, layout] : kLayouts) EXPECT_EQ(layouts[DiskOf(drive)], layout) << drive;
+
+  // How far a container can shrink is told of the one that is asked for, in either way.
+  const std::string disk = DiskOf("usb-nvme");
+  const std::string kAsked[] = {R"("SHRINK_PARTITION_NUMBER":2)",
+                                R"("SHRINK_PHYSICAL_STORE":")" + disk + "s2\""};
+  for (const std::string& asked : kAsked) {
+    const Json::Value parts =
+        Tell(1, R"({"DP_DISK_INDEX":255,"DP_OPR_TYPE":1,"PHYSICAL_DRIVE_NUMBER":)" +
+                    disk.substr(4) + "," + asked + "}")["DISK_INFO"]["PARTITION_LIST"];
+    EXPECT_GT(parts[1]["PARTITION_MIN_SHRINK_SIZE"].asUInt64(), 0) << asked;
+    EXPECT_EQ(parts[1]["PARTITION_MAX_SHRINK_SIZE"], parts[1]["PARTITION_TOTAL_SIZE"]) << asked;
+    EXPECT_EQ(parts[0]["PARTITION_MAX_SHRINK_SIZE"], 0) << asked;
+  }
 }
 
 // Its partition table can't name what lies behind 2 TiB.
@@ -186,7 +199,7 @@ TEST_P(EachVersion, ChangesTheDiskThatWasPicked) {
     Json::Value request = *ParseJson(members);
     request["DP_DISK_INDEX"] = index;
     request["DP_CMD_TYPE"] = step.command;
-    Ask("refresh");  // as another user does
+    if ((&step - kSteps) % 2 == 1) Ask("refresh");  // as another user does now and then
     product.Order(request);
     for (const char* word : {"detach flash", "attach flash"}) Macctl(word);
     answer = product.Says();

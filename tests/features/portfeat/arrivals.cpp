@@ -245,6 +245,29 @@ TEST(PortableDrive, ThatIsRelinkedIsNobodysNews) {
   }
 }
 
+// It has no place to come back into, and nobody waits for it.
+TEST(LockedDrive, ThatNoRefreshHasListedIsAskedAbout) {
+  Feature feature({"sata"});
+  StartDesktopApplication();
+  feature.Arrives("usb-nvme", "mode=2");
+  ExpectArrival(feature, "usb-nvme");
+  const std::string path = TextOf("usb-nvme");
+  Json::Value drive;
+  drive["devPath"] = path;
+  drive["d"] = Encoded(kPassword);
+  EXPECT_EQ(feature.Result(Command(4, drive)), Done);
+  EXPECT_EQ(feature.Result(Command(26, drive)), Done);
+  while (path.find(Id("usb-nvme", kUsbDriver)) != std::string::npos || DiskOf("usb-nvme").empty())
+    mac::Sleep(std::chrono::seconds(1));
+  feature.Tell(12, path);
+  EXPECT_EQ(feature.Next(Message::kInterfaces)["RESP_TYPE"], 12);
+  EXPECT_EQ(feature.Next(Message::kService)["cmd"], "RemoveDeviceSeq");
+  feature.Tell(11, TextOf("usb-nvme"));
+  ExpectArrival(feature, "usb-nvme", 14);
+  drive["devPath"] = TextOf("usb-nvme");
+  EXPECT_EQ(feature.Result(Command(5, drive)), Done);
+}
+
 // It is pulled while it is away: its departure is told, and whatever other drives do.
 TEST(PortableDrive, ThatDoesntComeBackIsGone) {
   Feature feature({"sata", "usb-nvme"});

@@ -1,5 +1,6 @@
 // The controller on the UI manager's relay: what it sends, and what it makes of the answers.
 
+#include <future>
 #include <memory>
 
 #include "Dev/App/FIT/FITC/fit_messages.h"

@@ -97,7 +97,7 @@ TEST_F(Benchmark, ProgressReachesItsEndOnlyWithAWholeRun) {
 TEST_F(Benchmark, NextRunStartsFromTheLastCallback) {
   Fio("echo 'IOPS=100, BW='");
   BenchmarkRun run;
-  int more = 2;
+  std::atomic<int> more = 2;
   run.onResult = [&](ePB_ERR_STATUS status) {
     if (status != ePB_ERR_TEST_DONE && more-- > 0) run.Start();
   };

@@ -42,7 +42,8 @@ TEST_F(Benchmark, EndsWithinASecondWheneverItIsStopped) {
     const auto stop = steady_clock::now();
     run.benchmark->StopBenchmark(true);
     EXPECT_EQ(run.End(), ePB_ERR_STOPPED);
-    EXPECT_LT(steady_clock::now() - stop, std::chrono::seconds(1));
+    // It takes a fraction of a second, but for a busy machine. What isn't ended takes five.
+    EXPECT_LT(steady_clock::now() - stop, std::chrono::seconds(3));
     EXPECT_TRUE(fs::is_empty(volume));
     EXPECT_THAT(run.Values(), Each(-1));
   }

@@ -67,12 +67,12 @@ TEST_F(Decisions, NewLanguageModuleIsInstalledAtOnce) {
   answer["LANGOBJ"]["VER"] = "5.10.0";
   answer["LANGOBJ"]["URL"] = tp_strutils::WideToUTF8(offer.url);
   answer["LANGOBJ"]["HASH"] = offer.digest;
-  functions_.UpdateCoreFunction(Read<R1>(JsonText(answer)));
+  functions_.UpdateCoreFunction(Read<R1>(JsonText(answer)), Waiting(1min));
   EXPECT_TRUE(functions_.IsLanguageUpdated());
   EXPECT_EQ(mac::CodeVersion(libraries_ / "Language.dylib"), "5.10.0");
 
   functions_.CollectAllDLLVersion();
-  functions_.UpdateCoreFunction(Read<R1>(JsonText(answer)));
+  functions_.UpdateCoreFunction(Read<R1>(JsonText(answer)), Waiting(1min));
   EXPECT_FALSE(functions_.IsLanguageUpdated());
   EXPECT_EQ(Tries(), 1u);
 }

@@ -16,6 +16,8 @@
 #include "outside/talpack/packages.h"
 #include "tests/logic/vermgr/installed.h"
 
+using namespace std::chrono_literals;
+
 inline void Write(const fs::path& file, const std::string& content) {
   fs::create_directories(file.parent_path());
   std::ofstream(file) << content;
@@ -24,7 +26,7 @@ inline void Write(const fs::path& file, const std::string& content) {
 // A signed file of this version.
 inline void WriteCode(const fs::path& file, const std::string& version) {
   Write(file, "mac-code-version=" + version + ";");
-  mac::control::Sign(file, product::kSigningTeam, "com.orvenda.test");
+  mac::control::Sign(file, product::kSigningTeam, product::CodeIdentifier(file.filename()));
 }
 
 // Whatever lies there: files with a number for their content, which may be secret, links with what

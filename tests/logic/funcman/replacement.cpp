@@ -15,21 +15,18 @@ void Copy(const fs::path& from, const fs::path& to) {
   fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::copy_symlinks);
 }
 
-// A module of a library, its load name and a picture. The load name is a link that leads nowhere,
-// as it does while its library is being replaced. The new module has a library and a folder more.
+// A module of a library and a picture. The new one has a library and a folder more.
 class Replacing : public Product {
  protected:
   Replacing() {
     WriteCode(libraries_ / "libmod.dylib", "1.0.0");
-    fs::create_symlink("libnone.dylib", libraries_ / "libMOD.dylib");
-    Write(application_ / "Resources/picture", "old");
+    Write(application_ / "Resources/a.png", "old");
     Copy(application_, saved_);
 
     WriteCode(new_ / "libmod.dylib", "2.0.0");
-    fs::create_symlink("libmod.dylib", new_ / "libMOD.dylib");
     WriteCode(new_ / "libmore.dylib", "2.0.0");
-    Write(new_ / "Resources/picture", "new");
-    Write(new_ / "Resources/more/picture", "new");
+    Write(new_ / "Resources/a.png", "new");
+    Write(new_ / "Resources/more/a.png", "new");
 
     R2 offer;
     offer.ParseJsonString(
@@ -91,7 +88,8 @@ TEST_F(Replacing, APowerCutLeavesTheOldFlasherOrTheNew) {
   CutOffEverywhere([] {},
                    [&] {
                      std::wstring package;
-                     functions_.FirmwareDownloadAndUnzipExecute(offer.url, offer.digest, package);
+                     functions_.FirmwareDownloadAndUnzipExecute(offer.url, offer.digest, package,
+                                                                Waiting(1min));
                    });
 }
 
@@ -145,7 +143,7 @@ TEST_F(Replacing, AFailedFileCallLeavesTheOldModuleOrTheNew) {
 // What can't be moved back at once is brought back later.
 TEST_F(Replacing, AFailureBringsTheOldFilesBack) {
   const Tree before = Installed();
-  Write(new_ / "installation.json/file", "can't be put there: that is no folder");
+  Write(new_ / "filefetcher/a.png", "can't be put there: that is no folder");
   Copy(new_, staged_);
   EXPECT_EQ(Install(), NO_DESTINATION_FOLDER);
   StartAgain();
@@ -165,10 +163,10 @@ TEST_F(Replacing, AFailureBringsTheOldFilesBack) {
     }
   }
   EXPECT_GT(later, 1);
-  fs::remove_all(new_ / "installation.json");
+  fs::remove_all(new_ / "filefetcher");
   Copy(new_, staged_);
   EXPECT_EQ(Install(), kDone);
-  EXPECT_EQ(ReadWholeFile(application_ / "Resources/picture"), "new");
+  EXPECT_EQ(ReadWholeFile(application_ / "Resources/a.png"), "new");
 }
 
 // They would else come over the new files at the next start.
@@ -184,31 +182,45 @@ TEST_F(Replacing, OldFilesOfAnotherModuleComeBackFirst) {
   EXPECT_EQ(mac::CodeVersion(libraries_ / "libmod.dylib"), "2.0.0");
 }
 
-TEST_F(Replacing, WhatIsCheckedBeforeItMayRun) {
+TEST_F(Replacing, NothingGetsOlder) {
+  const Tree before = Installed();
+  Copy(new_, staged_);
+  WriteCode(libraries_ / "libmore.dylib", "2.0.1");
+  EXPECT_EQ(Install(), WRONG_VERSION);
+  fs::remove(libraries_ / "libmore.dylib");
+  StartAgain();
+  EXPECT_EQ(Installed(), before);
+}
+
+TEST_F(Replacing, OnlyTheMakersFilesAndHarmlessOnesPass) {
   const fs::path folder = product_ / "unpacked";
-  const auto passes = [&](const std::string& file, bool executable = false,
-                          const char* link = nullptr) {
+  const auto passes = [&](auto add) {
     Copy(new_, folder);
-    if (link) {
-      fs::create_symlink(link, folder / file);
-    } else {
-      Write(folder / file, "unsigned");
-      if (executable) fs::permissions(folder / file, fs::perms::owner_exec, fs::perm_options::add);
-    }
+    add();
     return SignCheck(folder);
   };
-  EXPECT_TRUE(passes("Resources/readme"));
-  EXPECT_TRUE(passes("readme.txt"));
-  EXPECT_TRUE(passes("Resources/link", false, "more/picture"));
-  EXPECT_FALSE(passes("readme"));
-  EXPECT_FALSE(passes("Resources/tool.txt", true));
-  EXPECT_FALSE(passes("Resources/a.PKG"));
-  EXPECT_FALSE(passes("Resources/a.app/Contents/Info.plist"));
-  EXPECT_FALSE(passes("Resources/link", false, "../.."));
-  EXPECT_FALSE(passes("Resources/link", false, "../../nothing"));
-  EXPECT_FALSE(passes("link", false, "/etc/hosts"));
-  EXPECT_FALSE(passes("Resources/libx.dylib", false, "picture"));
-  EXPECT_FALSE(passes("Resources/x.app", false, "more"));
+  const struct {
+    const char* path;
+    bool harmless;
+  } kUnsigned[] = {{"readme.txt", true},
+                   {"Resources/en.lproj/Texts.strings", true},
+                   {"readme", false},
+                   {"Resources/main.js", false},
+                   {"installation.json", false},
+                   {"own.crt", false},
+                   {"Resources/a.app/a.png", false},
+                   {"mod_ac0C5EC9278B4ECDB6A62EFD8F32147F/a.png", false},
+                   {"mod_074765C2D2084E449CC555D7C7F2E7F4/a.png", false}};
+  for (const auto& [path, harmless] : kUnsigned)
+    EXPECT_EQ(passes([&, file = folder / path] { Write(file, "unsigned"); }), harmless) << path;
+
+  EXPECT_TRUE(passes([&] { WriteCode(folder / "bin/tool", "2.0.0"); }));
+  EXPECT_FALSE(passes([&] { fs::copy_file(folder / "libmod.dylib", folder / "libold.dylib"); }));
+  EXPECT_FALSE(passes([&] { fs::create_symlink("Resources", folder / "inside"); }));
+  EXPECT_FALSE(passes([&] {
+    Write(folder / "tool.txt", "#!/bin/sh");
+    fs::permissions(folder / "tool.txt", fs::perms::owner_exec, fs::perm_options::add);
+  }));
 }
 
 }  // namespace

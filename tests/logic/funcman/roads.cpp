@@ -107,6 +107,31 @@ TEST_F(Roads, AFailedDownloadIsTriedSevenTimes) {
   EXPECT_EQ(Tries(), 0u);
 }
 
+TEST_F(Roads, NoDownloadOutlastsItsTimeOrTheService) {
+  const Offer offer = Package("PB", {{"version", "99.0.0"}});
+  Write(hold_, "");  // the server never ends
+  FunctionManager functions;
+  functions.SetCPL(platform_.get());
+  std::wstring folder, name;
+  EXPECT_EQ(functions.FunctionDownloadAndUnzipExecute(offer.url, offer.digest, folder, name,
+                                                      Waiting(100ms)),
+            FAIL_DOWNLOAD);
+  EXPECT_EQ(Tries(), 1u);
+
+  std::atomic<bool> stop{false};
+  const Owned<IVM> versions = Versions();
+  versions->SetStopFlag(&stop);
+  auto running = std::async(std::launch::async, [&] {
+    return versions->DownloadFeatureFromServer(offer.url.c_str(), offer.digest.c_str());
+  });
+  while (!fs::exists(tries_)) std::this_thread::yield();
+  stop = true;
+  EXPECT_EQ(running.wait_for(20s), std::future_status::ready);
+  fs::remove(hold_);
+  EXPECT_EQ(running.get(), 2);
+  EXPECT_EQ(Tries(), 1u);
+}
+
 // With the maker's own download program and server.
 TEST_F(Roads, UpdatesComeOverTheNetwork) {
   fs::remove(libraries_ / "filefetcher");
@@ -236,6 +261,8 @@ TEST_F(Application, InstallerIsOpened) {
     EXPECT_EQ(Update(), result) << flaw;
     EXPECT_TRUE(fs::is_empty(folder_)) << flaw;
   }
+  Offer({{"version", "5.0.0"}});  // older than the application, whatever the server says
+  EXPECT_EQ(Update(), std::pair(4, 9));
   offer_["AVAIL"] = 1;
   EXPECT_EQ(Update(), std::pair(1, 6));
   EXPECT_EQ(Reports().size(), 1u);

@@ -19,6 +19,7 @@ constexpr uint64_t kMiB = 1 << 20;
 class Manager : public testing::Test {
  protected:
   Manager() {
+    control::SetClockSpeed(1000);
     manager->SetHOSTOPS(platform.get());
     manager->SetDIM(&*drives);
   }
@@ -36,40 +37,35 @@ std::string Name(const std::wstring& text) { return tp_strutils::WideToUTF8(text
 
 }  // namespace
 
+// A disk is told by its drive's index, or by its number beside the index 255.
 TEST_F(Manager, ChangesTheDiskThatItIsTold) {
   const auto others = AllBut("usb-sata");
-  // By the drive's index, and by the disk's number.
-  for (auto [i, n] : {std::pair<unsigned, unsigned char>(index, 0), {255, number}}) {
-    auto container = [&, i = i, n = n] {
-      DISK_INFO disk;
-      EXPECT_TRUE(manager->GetDiskPartitionInformation(i, n, disk));
-      EXPECT_EQ(disk.driveNumber, number);
-      for (const CPLVolumeInfo& volume : disk.volumes) {
-        if (!volume.apfsVolumes.empty()) return Name(volume.bsdName);
-      }
-      return std::string("no container");
-    };
-    EXPECT_EQ(manager->InitializeAndCreatePartitions(
-                  i, n, L"GPT", true,
-                  {{L"Films", L"ExFAT", 1024 * kMiB, L"64"}, {L"Work", L"APFS", 4096 * kMiB, L""}},
-                  sizeSet),
-              ePARTLOGIC_OK);
-    EXPECT_TRUE(sizeSet);
-    EXPECT_EQ(LayoutOf("usb-sata"), "msdos EFI 200, exfat Films/64K 1024, apfs{Work} 4096");
+  EXPECT_EQ(manager->InitializeAndCreatePartitions(
+                index, 0, L"GPT", true,
+                {{L"Films", L"ExFAT", 1024 * kMiB, L"64"}, {L"Work", L"APFS", 4096 * kMiB, L""}},
+                sizeSet),
+            ePARTLOGIC_OK);
+  EXPECT_TRUE(sizeSet);
+  EXPECT_EQ(LayoutOf("usb-sata"), "msdos EFI 200, exfat Films/64K 1024, apfs{Work} 4096");
 
-    const std::string films = "disk" + std::to_string(number) + "s2";
-    EXPECT_EQ(manager->FormatPartition(i, n, ePARTLOGIC_ExFAT, 2, films, L"Музыка",
-                                       ePARTLOGIC_ExFAT, "32", false, 0, 0, sizeSet),
-              ePARTLOGIC_OK);
-    uint64_t least = 0, most = 0;
-    EXPECT_EQ(manager->GetPartSupportShrinkSize(i, n, 3, container(), least, most), ePARTLOGIC_OK);
-    EXPECT_LT(least, 2048 * kMiB);
-    EXPECT_EQ(manager->ReSizeAndCreatePartitions(i, n, 3, container(), 0, 2048 * kMiB,
-                                                 {{L"New", L"ExFAT", 1024 * kMiB, L"32"}}, sizeSet),
-              ePARTLOGIC_OK);
-    EXPECT_EQ(LayoutOf("usb-sata"),
-              "msdos EFI 200, exfat Музыка/32K 1024, apfs{Work} 2048, exfat New/32K 1024");
+  const std::string films = "disk" + std::to_string(number) + "s2";
+  EXPECT_EQ(manager->FormatPartition(255, number, ePARTLOGIC_ExFAT, 2, films, L"Музыка",
+                                     ePARTLOGIC_ExFAT, "32", false, 0, 0, sizeSet),
+            ePARTLOGIC_OK);
+  DISK_INFO disk;
+  EXPECT_TRUE(manager->GetDiskPartitionInformation(index, 0, disk));
+  std::string container;
+  for (const CPLVolumeInfo& volume : disk.volumes) {
+    if (!volume.apfsVolumes.empty()) container = Name(volume.bsdName);
   }
+  uint64_t least = 0, most = 0;
+  EXPECT_EQ(manager->GetPartSupportShrinkSize(index, 0, 3, container, least, most), ePARTLOGIC_OK);
+  EXPECT_LT(least, 2048 * kMiB);
+  EXPECT_EQ(manager->ReSizeAndCreatePartitions(255, number, 3, container, 0, 2048 * kMiB,
+                                               {{L"New", L"ExFAT", 1024 * kMiB, L"32"}}, sizeSet),
+            ePARTLOGIC_OK);
+  EXPECT_EQ(LayoutOf("usb-sata"),
+            "msdos EFI 200, exfat Музыка/32K 1024, apfs{Work} 2048, exfat New/32K 1024");
   EXPECT_EQ(AllBut("usb-sata"), others);
 }
 

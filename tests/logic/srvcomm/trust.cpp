@@ -12,6 +12,7 @@ namespace fs = ghc::filesystem;
 namespace {
 
 using namespace std::string_literals;
+using certificates::kYear;
 using certificates::RevocationList;
 using certificates::Wanted;
 
@@ -76,7 +77,7 @@ TEST(Certificate, DecidesWhoIsTrusted) {
 // Its own list at hand is used until it has run out.
 TEST(KeptList, IsFetchedAnewWhenItDoesNotServe) {
   const OwnMaker maker;
-  const std::string served = RevocationList(maker.authority, {7}),
+  const std::string served = RevocationList(maker.authority, {7}, kYear, 60),
                     kept = RevocationList(maker.authority, {});
   const TlsServer server(kHost, maker.Certificate({kHost, 1, kLists}), [](SSL&) {});
   const struct {
@@ -104,6 +105,29 @@ TEST(KeptList, IsFetchedAnewWhenItDoesNotServe) {
   EXPECT_EQ(ReadWholeFile(maker.keptList), old);
   const auto files = fs::directory_iterator(maker.product);
   EXPECT_EQ(std::distance(begin(files), end(files)), 2);  // and the application
+}
+
+// What a thief of the certificate serves when the list has run out.
+TEST(KeptList, NoOtherListMakesUpForARevocation) {
+  const OwnMaker maker;
+  const TlsServer server(kHost, maker.Certificate({kHost, 1, kLists}), [](SSL&) {});
+  const std::string kept = RevocationList(maker.authority, {1}, -60, 3600);
+  const struct {
+    const char* what;
+    std::string served;
+    int result;
+  } kCases[] = {
+      {"an older one", RevocationList(maker.authority, {}, kYear, 7200), eSSL_ERR_REVOKED},
+      {"one for others", RevocationList(maker.authority, {}, kYear, 60, "critical,onlyCA:TRUE"),
+       eSSL_ERR_CRL},
+      {"a large one", RevocationList(maker.authority, {}, kYear, 60) + std::string(16 << 20, 'x'),
+       eSSL_ERR_CRL}};
+  for (const auto& given : kCases) {
+    ReplaceFile(maker.keptList, kept);
+    maker.Serve(given.served);
+    EXPECT_EQ(Trusts(maker), given.result) << given.what;
+    EXPECT_EQ(ReadWholeFile(maker.keptList), kept) << given.what;
+  }
 }
 
 TEST(KeptList, NeverTakesTheNameOfAnotherFile) {

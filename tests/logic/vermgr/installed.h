@@ -42,7 +42,7 @@ class PlayedExchange : public ICOM {
  public:
   explicit PlayedExchange(PlayedServer& server) : server_(server) {}
   void Release() override { delete this; }
-  bool RequestAndResponse(const char* request, char** reply) override {
+  bool RequestAndResponse(const char* request, char** reply, const Waiting&) override {
     {
       std::lock_guard lock(server_.mutex);
       server_.requests.push_back(request);

@@ -17,6 +17,21 @@ TEST(Modules, AFeatureIsItsPlugIn) {
     EXPECT_EQ(IsModuleOf(c.function, c.module), c.is) << c.function << " " << c.module;
 }
 
+TEST(Modules, OnlyANewerApplicationIsAnUpdate) {
+  const Installed installed;  // without a version, which counts as 5.0.0.45
+  PlayedServer server;
+  const Owned<IVM> versions = VersionsWith(server);
+  versions->SetTalveronVersionLocal();
+  for (const auto& [offered, isUpdate] :
+       {std::pair("5.0.0.9", false), {"5.0.0.45", false}, {"5.0.0.100", true}}) {
+    server.answer = [version = std::string(offered)](const std::string&) {
+      return R"({"COMMON":[{"FUNCNAME":"INSTALLER","VER":")" + version + "\"}]}";
+    };
+    versions->SendT2AndParseData();
+    EXPECT_EQ(versions->IsTalveronUpdateAvailable(), isUpdate) << offered;
+  }
+}
+
 TEST(Modules, OffersTellWhatIsInstalled) {
   const Installed installed;
   fs::copy_file(fs::canonical(installed.libraries / "libLogger.dylib"),

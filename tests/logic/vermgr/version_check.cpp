@@ -175,6 +175,8 @@ TEST_F(VersionCheck, TheLastGoodAnswerHoldsWithoutTheServer) {
                                             "",
                                             "{}",
                                             "no JSON",
+                                            R"({"MSG":"ERROR"})",
+                                            R"({"COMMON":[],"SSDLIST":{"a":{}}})",
                                             R"({"SSDLIST":[{"TEMP":{"WARNTEMP":-5}}]})",
                                             R"({"COMMON":[{"ONLYBL":"true"}]})",
                                             std::string(5000, '[')};

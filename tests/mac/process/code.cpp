@@ -72,21 +72,23 @@ TEST(Bundle, TellsVersionsWithoutLoading) {
   EXPECT_EQ(mac::CodeVersion(folder.path / "missing"), "");
 }
 
-TEST(Signature, HoldsOnlyForAnIntactFileOfThatTeam) {
+TEST(Signature, HoldsOnlyForAnIntactFileOfThatTeamAndName) {
   mac::control::TestMachine machine;
   Folder folder;
   std::string file = folder.Write("package", "content");
-  EXPECT_FALSE(mac::VerifyCode(file, "TEAM"));
-  mac::control::Sign(file, "TEAM", "com.example.package");
+  const char* const name = "com.example.package";
+  EXPECT_FALSE(mac::VerifyCode(file, "TEAM", name));
+  mac::control::Sign(file, "TEAM", name);
   auto size = fs::file_size(file);
-  mac::control::Sign(file, "TEAM", "com.example.package");
+  mac::control::Sign(file, "TEAM", name);
   EXPECT_EQ(fs::file_size(file), size) << "one signature replaces the other";
-  EXPECT_TRUE(mac::VerifyCode(file, "TEAM"));
-  EXPECT_FALSE(mac::VerifyCode(file, "OTHER"));
-  EXPECT_FALSE(mac::VerifyCode(file, ""));
+  EXPECT_TRUE(mac::VerifyCode(file, "TEAM", name));
+  EXPECT_FALSE(mac::VerifyCode(file, "TEAM", "com.example.other"));
+  EXPECT_FALSE(mac::VerifyCode(file, "OTHER", name));
+  EXPECT_FALSE(mac::VerifyCode(file, "", name));
 
   std::fstream(file) << "C";
-  EXPECT_FALSE(mac::VerifyCode(file, "TEAM"));
+  EXPECT_FALSE(mac::VerifyCode(file, "TEAM", name));
 }
 
 TEST(Signature, OfABundleCoversAllItsFiles) {
@@ -94,7 +96,7 @@ TEST(Signature, OfABundleCoversAllItsFiles) {
   Folder folder;
   std::string program = folder.Write("X.app/Contents/MacOS/X", "program");
   fs::path bundle = folder.path / "X.app";
-  auto verified = [&] { return mac::VerifyCode(bundle, "TEAM"); };
+  auto verified = [&] { return mac::VerifyCode(bundle, "TEAM", "com.example.x"); };
   mac::control::Sign(bundle, "TEAM", "com.example.x");
   EXPECT_TRUE(verified());
 

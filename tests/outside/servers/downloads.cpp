@@ -80,6 +80,16 @@ TEST_F(Downloads, GiveUpWithoutProgress) {
   }
 }
 
+// A server that sends just enough is waited for, whatever the size of its file.
+TEST_F(Downloads, GoOnWithALittleProgress) {
+  control::SetClockSpeed(100);
+  const std::string content(5000, 'a');
+  ASSERT_TRUE(ReplaceFile(servers_.catalogue / "files/b.zip", content));
+  Macctl("fault server files trickle");
+  EXPECT_EQ(Fetch("http://" + kFiles + "/b.zip"), 0);
+  EXPECT_EQ(Content(), content);
+}
+
 TEST_F(Downloads, EndWithTheirCaller) {
   Macctl("fault fetch hang times=always");
   mac::NSTask orphan, wanted;

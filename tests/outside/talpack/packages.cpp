@@ -67,7 +67,8 @@ class Packages : public testing::Test {
       const fs::path& path = file.path();
       if (file.is_symlink()) return "link";
       if (path.extension() != ".dylib" && path.extension() != ".pkg") continue;
-      if (!mac::VerifyCode(path, product::kSigningTeam)) return "signature";
+      const std::string identifier = product::CodeIdentifier(path.filename());
+      if (!mac::VerifyCode(path, product::kSigningTeam, identifier)) return "signature";
       if (entry["FUNCNAME"] != "FWUP" && mac::CodeVersion(path) != entry["LATESTVER"].asString())
         return "version";
     }

@@ -133,7 +133,7 @@ TEST(DriveLists, NoticesSayWhetherTheyAreSwitchedOff) {
   EXPECT_EQ(lists.Answer("getNotices_Req")["notice_BBFW"], Json::Value()) << "no two versions";
 }
 
-TEST(DriveLists, LinksBannersAndNothingAtAll) {
+TEST(DriveLists, LinksAndNothingAtAll) {
   Lists lists({});
   EXPECT_CALL(lists.uiManager, GetFuncLinks)
       .WillOnce(Return(""))
@@ -143,7 +143,6 @@ TEST(DriveLists, LinksBannersAndNothingAtAll) {
       {{R"("cmd":"giveFuncLinks")", R"("to":"all","cmd":"theseAreFuncLinks","funclinks":[])"},
        {R"("cmd":"giveFuncLinks")",
         R"("to":"all","cmd":"theseAreFuncLinks","funclinks":[{"name":"a"}])"},
-       {R"("cmd":"giveBanners")", R"("to":"all","cmd":"theseAreBanners","param":{"banners":null})"},
        {R"("cmd":"getSysNotices")", R"("to":"talUI","cmd":"getSysNotices","notices":null)"},
        {R"("cmd":"getNotices_Req")",
         R"("to":"talUI","cmd":"getNotices_Resp","notice":null,"notice_BBFW":null,"notice_FW":null,

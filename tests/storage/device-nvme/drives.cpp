@@ -9,6 +9,7 @@
 #include <sstream>
 #include <thread>
 
+#include "mac/disks.h"
 #include "tests/support/firmware_image.h"
 #include "tests/support/service.h"
 
@@ -273,6 +274,19 @@ TEST(NvmeDrives, PassThroughKinds) {
       EXPECT_EQ(object ? object->Execute() : kNobody, c.results[kind]) << c.id << " " << kind;
     }
   }
+}
+
+// That may take long, and nobody could eject the card.
+TEST(Card, IsNotKeptWhileTheDiskUtilityTellsItsSize) {
+  const Service service({"sd-card"});
+  control::SetClockSpeed(20);
+  const auto info = service.Make<ISILDevInfo>("sd-card");
+  const size_t before = control::Records("start").size();
+  Macctl("fault program diskutil seconds=20");
+  auto asked = std::async(std::launch::async, [&] { return info->Execute(); });
+  while (control::Records("start").size() == before) std::this_thread::yield();
+  EXPECT_EQ(mac::raw::OpenCount(), 0);
+  EXPECT_EQ(asked.get(), DEV_OK);
 }
 
 }  // namespace

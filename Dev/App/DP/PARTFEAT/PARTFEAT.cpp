@@ -11,6 +11,11 @@ namespace {
 constexpr wchar_t kModule[] = L"PARTFEAT";
 constexpr unsigned char kNone = 255;  // no index, or no disk
 
+// Of each change: it has the command's number.
+ePARTLOGIC_Err FailureOf(const DPPresMsg& request) {
+  return static_cast<ePARTLOGIC_Err>(request.cmdType);
+}
+
 }  // namespace
 
 extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
@@ -53,8 +58,7 @@ std::string PARTFEAT::ShowLayout(const DPPresMsg& request) {
 std::string PARTFEAT::ChangeDisk(const DPPresMsg& request) {
   DPFeatMsg answer;
   answer.type = request.cmdType;
-  answer.error =
-      static_cast<ePARTLOGIC_Err>(request.cmdType);  // the failure of each has its number
+  answer.error = FailureOf(request);
   if (const auto disk = NumberOf(request))
     answer.error = CarryOut(request, *disk, answer.isAllocationSizeProper);
   const bool listed =
@@ -90,7 +94,7 @@ ePARTLOGIC_Err PARTFEAT::CarryOut(const DPPresMsg& request, unsigned char disk,
                                   bool& allocationSizeSet) {
   bool online = false;
   logic_->GetDiskOnlineStatus(kNone, disk, online);
-  if (!online) return static_cast<ePARTLOGIC_Err>(request.cmdType);
+  if (!online) return FailureOf(request);
 
   if (request.cmdType == DPPresMsg::kInitialize) {
     const auto& details = request.initialize;

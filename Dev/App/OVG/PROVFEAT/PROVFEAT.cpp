@@ -4,6 +4,7 @@
 #include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/App/OVG/PROVFEAT/ovg_feat.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
+#include "Dev/BL/PROVLOGIC/space.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/error_text.h"
 #include "Dev/Foun/export.h"
@@ -36,11 +37,6 @@ const wchar_t* _GetPartitionType(ePARTITION_TYPE type) {
   return kTexts[known ? type : PARTITION_UNKNOWN];
 }
 
-int64_t _GetPercentageValue(uint64_t part, int64_t whole) {
-  if (whole <= 0) return 0;
-  return static_cast<int64_t>(static_cast<float>(part) * 100 / static_cast<float>(whole) + 0.5F);
-}
-
 // The sizes that a user can choose between, and where the drive stands.
 void _SetOVGInformation(IPROVLOGIC& manager, OVGFeatMsgResult& result) {
   for (const PARTITION_INFO_& part : manager.GetPartitionInfoList()) {
@@ -48,21 +44,21 @@ void _SetOVGInformation(IPROVLOGIC& manager, OVGFeatMsgResult& result) {
                                  part.length, BytesOf(_GetPartitionType(part.type)),
                                  BytesOf(part.drivePath), BytesOf(part.driveLabel), part.isExtended,
                                  part.isTarget});
-    if (part.type != PARTITION_UNALLOCATED && part.type != PARTITION_FREE) continue;
-    result.currentSize += part.length;
-    if (part.isTarget == 0) result.sizeExceptTarget += part.length;
   }
+  const UnusedSpace unused = UnusedSpaceIn(manager.GetPartitionInfoList());
+  result.currentSize = static_cast<uint64_t>(unused.all);
+  result.sizeExceptTarget = static_cast<uint64_t>(unused.exceptTarget);
   result.diskSize = manager.GetBytesOfDiskSize();
 
   constexpr uint32_t kMost = 50;
-  const auto percentage = [&](uint64_t size) {
+  const auto percentage = [&](int64_t size) {
     return static_cast<uint32_t>(_GetPercentageValue(size, result.diskSize));
   };
-  const uint64_t available = static_cast<uint64_t>(manager.GetAvailableOPSize());
-  result.currentPercentage = percentage(result.currentSize);
-  result.maximumPercentage = std::min(percentage(result.sizeExceptTarget + available), kMost);
+  const int64_t available = manager.GetAvailableOPSize();
+  result.currentPercentage = percentage(unused.all);
+  result.maximumPercentage = std::min(percentage(unused.exceptTarget + available), kMost);
   result.minimumPercentage =
-      std::min(percentage(result.sizeExceptTarget) + 1, result.maximumPercentage);
+      std::min(percentage(unused.exceptTarget) + 1, result.maximumPercentage);
 }
 
 }  // namespace
@@ -122,7 +118,9 @@ OVGFeat::Outcome OVGFeat::_ProcessCmdImp(const char* json) {
   if (!request.Parse(command)) return unreadable();
   Drive& drive = drives_[request.diskIndex];
   drive.AwaitRun();
-  drive.run = std::thread([=, &drive] { _ExecuteOVGThread(*kind, drive, request); });
+  drive.run = std::thread([=, &drive] {
+    AtBoundary(kModule, "_ExecuteOVGThread", [&] { _ExecuteOVGThread(*kind, drive, request); });
+  });
   return kStarted;
 }
 

@@ -24,9 +24,7 @@ bool IsTheMakers(const IDIComm& drive) {
 // Portable drives also leave the bus and come back at a command.
 bool PORTFEAT::IsNews(DeviceFamily family, IPSSD::eDeviceEvent event,
                       const std::string& path) const {
-  if (!manager_ || family != DeviceFamily::kPortable) return true;
-  manager_->SetZOR(host_->GetZORManager(), host_->GetDevIndexList());
-  return manager_->IsNews(event, path);
+  return !manager_ || family != DeviceFamily::kPortable || manager_->IsNews(event, path);
 }
 
 FeatureAnswer PORTFEAT::ProcessCmdImp_DeviceArrived(RIRAPresMsg& request) {
@@ -82,7 +80,8 @@ FeatureAnswer PORTFEAT::ProcessCmdImp_DeviceLeft(RIRAPresMsg& request) {
 
 // Of a device that has left. One that was locked is in its place again, under another path.
 Owned<IDIComm> PORTFEAT::RecordOf(DeviceFamily family, const std::string& path) {
-  if (family != DeviceFamily::kPortable) return known_.Left(*host_, path);
-  const auto disk = manager_ ? manager_->FindDisk(path) : std::nullopt;
+  if (!manager_ || family != DeviceFamily::kPortable) return known_.Left(*host_, path);
+  manager_->SetZOR(host_->GetZORManager(), host_->GetDevIndexList());
+  const auto disk = manager_->FindDisk(path);
   return Owned<IDIComm>(disk ? host_->GetDIM()->GetNewDiskInfo_Common(*disk) : nullptr);
 }

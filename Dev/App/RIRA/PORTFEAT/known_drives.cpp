@@ -26,14 +26,23 @@ Match Compare(const std::string& known, const std::string& path) {
   return node ? Match::kDeviceNode : Match::kNone;
 }
 
-// Calls `look` with each drive that matches and whether it is still there, until it answers true.
-// That is then the answer.
+struct Known {
+  unsigned drive;
+  const char* entry;  // its text in the service's list
+  Match match;
+  bool isThere;  // still
+};
+
+// Calls `look` with each drive that matches until it answers true, which is then the answer.
 bool FindMatch(IFeatCommonObjs& host, const std::string& path,
-               const std::function<bool(unsigned drive, Match match, bool isThere)>& look) {
-  const IDIM& drives = *host.GetDIM();
-  for (unsigned i = 0; i < drives.GetDiskCount(); ++i) {
-    const Match match = Compare(drives.GetDevPath(i), path);
-    if (match != Match::kNone && look(i, match, host.GetDevIndexList()->IsThere(i))) return true;
+               const std::function<bool(const Known&)>& look) {
+  const ISILDevIndexList& drives = *host.GetDevIndexList();
+  for (unsigned i = 0; i < drives.GetCount(); ++i) {
+    const ISILDevIndex* drive = nullptr;
+    if (drives.GetDevIndex(&drive, i) != ZOR_OK || drive->DevPath() == nullptr) continue;
+    const Match match = Compare(drive->DevPath(), path);
+    if (match == Match::kNone) continue;
+    if (look({i, drive->DevPath(), match, drives.IsThere(i)})) return true;
   }
   return false;
 }
@@ -41,27 +50,32 @@ bool FindMatch(IFeatCommonObjs& host, const std::string& path,
 }  // namespace
 
 bool KnownDrives::Know(IFeatCommonObjs& host, const std::string& path) {
-  return FindMatch(host, path, [&](unsigned drive, Match match, bool isThere) {
-    const Owned<IDIComm> record(host.GetDIM()->GetNewDiskInfo_Common(drive));
-    return record && isThere && (match == Match::kIdentifier || !record->isOrvendaSDC());
+  return FindMatch(host, path, [&](const Known& known) {
+    const Owned<IDIComm> record(host.GetDIM()->GetNewDiskInfo_Common(known.drive));
+    return record && known.isThere &&
+           (known.match == Match::kIdentifier || !record->isOrvendaSDC());
   });
 }
 
 Owned<IDIComm> KnownDrives::Left(IFeatCommonObjs& host, const std::string& path) {
   Owned<IDIComm> left;
-  FindMatch(host, path, [&](unsigned drive, Match, bool isThere) {
-    const std::lock_guard lock(mutex_);
-    if (isThere || replaced_.count(host.GetDIM()->GetDevPath(drive)) != 0) return false;
-    left.reset(host.GetDIM()->GetNewDiskInfo_Common(drive));
+  FindMatch(host, path, [&](const Known& known) {
+    if (known.isThere || IsReplaced(known.entry)) return false;
+    left.reset(host.GetDIM()->GetNewDiskInfo_Common(known.drive));
     return left != nullptr;
   });
   return left;
 }
 
 void KnownDrives::Arrived(IFeatCommonObjs& host, const std::string& path) {
-  FindMatch(host, path, [&](unsigned drive, Match, bool isThere) {
+  FindMatch(host, path, [&](const Known& known) {
     const std::lock_guard lock(mutex_);
-    if (!isThere) replaced_.insert(host.GetDIM()->GetDevPath(drive));
+    if (!known.isThere) replaced_.insert(known.entry);
     return false;
   });
+}
+
+bool KnownDrives::IsReplaced(const char* entry) {
+  const std::lock_guard lock(mutex_);
+  return replaced_.count(entry) != 0;
 }

@@ -24,6 +24,8 @@ class KnownDrives {
   void Arrived(IFeatCommonObjs& host, const std::string& path);
 
  private:
+  bool IsReplaced(const char* entry);
+
   std::mutex mutex_;
   // Those whose path is another one's, by the text of their entry in the service's list. Each scan
   // makes new texts, and the old ones are kept.

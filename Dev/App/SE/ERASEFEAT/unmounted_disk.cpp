@@ -1,6 +1,7 @@
 #include "Dev/App/SE/ERASEFEAT/unmounted_disk.h"
 
 #include "Dev/CPL/disk.h"
+#include "Dev/Foun/boundary.h"
 #include "Dev/Foun/mounted_volumes.h"
 #include "Dev/Foun/program_output.h"
 
@@ -14,8 +15,10 @@ UnmountedDisk::UnmountedDisk(const WholeDrive& drive, const ICPLManager& platfor
 }
 
 UnmountedDisk::~UnmountedDisk() {
-  for (const std::string& volume : volumes_) {
-    if (drive_.DiskNumber() != number_) return;  // the names are another drive's by now
-    ProgramOutput("/usr/sbin/diskutil", {"mount", volume});
-  }
+  AtBoundary(L"ERASEFEAT", __func__, [this] {
+    for (const std::string& volume : volumes_) {
+      if (drive_.DiskNumber() != number_) return;  // the names are another drive's by now
+      ProgramOutput("/usr/sbin/diskutil", {"mount", volume});
+    }
+  });
 }

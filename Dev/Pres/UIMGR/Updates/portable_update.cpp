@@ -171,6 +171,7 @@ void RemoveOffers(ICommon& common, unsigned disk) {
   std::lock_guard lock(common.GetListsMutex());
   for (Drive& drive : common.GetAdditionalFeatList()) {
     if (drive.index != disk) continue;
+    drive.phyNumber = record->GetPhysicalDriveNumber();
     drive.fr = tp_strutils::UTF8ToWide(record->GetFWRevision());
     drive.bbVersion = record->GetBBVersion();
     drive.sAreaVersion = record->GetSAreaVersion();

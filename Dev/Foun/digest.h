@@ -1,4 +1,4 @@
-// SHA-256 of data that comes piece by piece.
+// SHA-256 of data that comes piece by piece. Whoever uses this links OpenSSL::Crypto.
 
 #pragma once
 

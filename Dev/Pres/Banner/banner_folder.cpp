@@ -1,0 +1,96 @@
+#include "Dev/Pres/Banner/banner_folder.h"
+
+#include "Dev/BL/SRVCOMM/fetch_file.h"
+#include "Dev/Foun/encoding.h"
+#include "Dev/Foun/host.h"
+#include "Dev/Foun/logger.h"
+#include "Dev/Foun/whole_file.h"
+#include "outside/include/digestcheck.h"
+
+namespace fs = ghc::filesystem;
+using namespace std::chrono_literals;
+using OSAL::SystemUtilsImplMac;
+using tp_strutils::UTF8ToWide;
+
+namespace {
+
+constexpr wchar_t kModule[] = L"Banner";
+// For all pictures of a list together. A scan waits for them, and much waits for the scan.
+constexpr auto kLimit = 30s;
+
+}  // namespace
+
+BannerFolder BannerFolder::Shown() { return BannerFolder(L"Banner"); }
+BannerFolder BannerFolder::Next() { return BannerFolder(L"Banner.next"); }
+
+BannerFolder::BannerFolder(const wchar_t* name)
+    : folder_(SystemUtilsImplMac::MakeNativePath(SystemUtilsImplMac::GetCommonAppStorageDir() +
+                                                 L"/Orvenda/Orvenda Talveron/" + name)),
+      list_(folder_ / BannerInfo::kFileName) {}
+
+fs::path BannerFolder::PathOf(const BannerRes& banner) const {
+  return folder_ / SystemUtilsImplMac::MakeNativePath(banner.FileName());
+}
+
+bool BannerFolder::LoadBannersInfoFile(BannerInfo& info) const {
+  const auto text = ReadWholeFile(list_);
+  if (!text) TP_LOG(kModule, Failure, "Failed to open File for Read: " << list_.string());
+  return text && info.SetBannerInfo(*text);
+}
+
+bool BannerFolder::HasPicture(const BannerRes& banner) const {
+  std::vector<unsigned char> digest;
+  tp_encoder::Base64Decode(digest, banner.hash);
+  return ValidateHash(UTF8ToWide(PathOf(banner)).c_str(), digest.data(), digest.size());
+}
+
+std::string BannerFolder::Picture(const BannerRes& banner) const {
+  return HasPicture(banner) ? ReadWholeFile(PathOf(banner)).value_or("") : "";
+}
+
+bool BannerFolder::Gather(const BannerInfo& info, const ICPLManager* platform) const {
+  fs::create_directories(folder_);
+  std::vector<fs::path> foreign;  // of other lists
+  for (const auto& file : fs::directory_iterator(folder_)) {
+    if (!info.HasFileName(UTF8ToWide(file.path().filename()))) foreign.push_back(file);
+  }
+  for (const fs::path& file : foreign) fs::remove_all(file);
+
+  if (!DownloadBanners(info.banners, platform)) return false;
+  if (ReplaceFile(list_, info.GetStr())) return true;
+  TP_LOG(kModule, Failure, "Failed to open File for Write: " << list_.string());
+  return false;
+}
+
+bool BannerFolder::DownloadBanners(const std::vector<BannerRes>& banners,
+                                   const ICPLManager* platform) const {
+  const Waiting waiting(kLimit);
+  for (const BannerRes& banner : banners) {
+    if (HasPicture(banner)) continue;
+    const char* const failure =
+        FetchFile(platform, tp_strutils::WideToUTF8(banner.imageUrl), PathOf(banner), waiting);
+    if (failure == nullptr && HasPicture(banner)) continue;
+    if (failure != nullptr) TP_LOG(kModule, Failure, failure);
+    TP_LOG(kModule, Failure,
+           (failure ? "Dowload Banner Error. (" : "Image data integritiy is failed. (")
+               << banner.FileName() << ")");
+    fs::remove(PathOf(banner));  // perhaps it has filled the disk
+    return false;
+  }
+  return true;
+}
+
+void BannerFolder::TakePlaceOf(const BannerFolder& old) const {
+  const fs::path aside = old.folder_.string() + ".old";
+  fs::remove_all(aside);
+  std::error_code missing;
+  fs::rename(old.folder_, aside, missing);
+  fs::rename(folder_, old.folder_);
+  fs::remove_all(aside);
+}
+
+void BannerFolder::CleanUnavailableBanner() const {
+  std::error_code ignored;
+  fs::remove(list_, ignored);  // first, so that whatever stays is no list
+  fs::remove_all(folder_, ignored);
+}

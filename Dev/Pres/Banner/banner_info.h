@@ -1,0 +1,43 @@
+// A list of banners. The server's answer and the stored list have the same form.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "Dev/Foun/json_keys.h"
+
+struct BannerRes {
+  uint32_t index = 0;  // smaller ones are shown first
+  std::wstring imageUrl, link;
+  std::string hash;  // of the picture: SHA-256, in Base64
+  static constexpr auto kKeys =
+      JsonKeys(JsonKey{"INDEX", &BannerRes::index}, JsonKey{"IMGURL", &BannerRes::imageUrl},
+               JsonKey{"LINK", &BannerRes::link}, JsonKey{"HASH", &BannerRes::hash});
+
+  // Under which the picture is stored: what stands behind the address's last slash.
+  std::wstring FileName() const;
+  bool IsValid() const;
+};
+
+struct BannerInfo {
+  static constexpr wchar_t kFileName[] = L"BannerInfo";
+
+  std::string version;
+  std::vector<BannerRes> banners;
+  static constexpr auto kKeys = JsonKeys(JsonKey{"BANNERVER", &BannerInfo::version},
+                                         JsonKey{"BANNERS", &BannerInfo::banners});
+
+  // False when the text holds no valid list.
+  bool SetBannerInfo(const std::string& text);
+  std::string GetStr() const;
+
+  // Every picture can have a file of its own beside the list.
+  bool IsValid() const;
+  bool HasFileName(const std::wstring& name) const;
+};
+
+inline bool operator==(const BannerInfo& one, const BannerInfo& other) {
+  return one.GetStr() == other.GetStr();
+}

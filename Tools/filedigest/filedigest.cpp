@@ -1,0 +1,43 @@
+// filedigest FILE OUTPUT: writes the SHA-256 digest of FILE to OUTPUT, in Base64 and without a line
+// feed. The exit status is 0, or 255 after a message.
+
+#include <cstdio>
+#include <fstream>
+#include <optional>
+#include <string>
+
+#include "Dev/Foun/digest.h"
+#include "Dev/Foun/encoding.h"
+
+namespace {
+
+int Failed(const std::string& message) {
+  std::printf("%s\n", message.c_str());
+  return -1;
+}
+
+// None when the file can't be read to its end.
+std::optional<Digest> DigestOf(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  DigestMaker digest;
+  char piece[4096];
+  while (file.read(piece, sizeof piece), file.gcount() > 0)
+    digest.Add(piece, static_cast<size_t>(file.gcount()));
+  if (!file.eof() || file.bad()) return {};
+  return digest.Finish();
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count < 3) return Failed("Usage: filedigest.exe pathToExe pathToOutpufFile");
+  const std::string path = arguments[1], output = arguments[2];
+  const auto digest = DigestOf(path);
+  if (!digest) return Failed("filedigest: failed to open file " + path);
+  std::string text;
+  tp_encoder::Base64Encode(text, {digest->begin(), digest->end()});
+  std::ofstream file(output);
+  file << text;
+  file.close();
+  return file ? 0 : Failed("filedigest: failed to create file " + output);
+}
