@@ -45,16 +45,21 @@ class LostAnswers : public testing::TestWithParam<std::string> {
   Owner owner_{drive_};
 };
 
+// A Thunderbolt drive that is late answers nothing else either, so it says that it has failed. Then
+// its word counts for a changed password, which shows in no mode.
 TEST_P(LostAnswers, DontChangeWhatIsTrue) {
+  const bool isThunderbolt = drive_ == "thunderbolt";
+  const std::string fault = (isThunderbolt ? "drive.nvme " : "drive.slow ") + drive_ +
+                            (isThunderbolt ? " type=0 code=6" : " seconds=1000000");
   for (const Operation& operation : kOperations) {
-    const bool canBeLocked = drive_.rfind("usb-nvme", 0) == 0;
-    if (operation.after == kLocked && !canBeLocked) continue;
+    if (operation.after == kLocked && drive_ != "usb-nvme") continue;  // others can't be locked
+    if (operation.password == kNext && isThunderbolt) continue;
     bool isStruck = true;
     for (int at = 0; isStruck; ++at) {
       SCOPED_TRACE(operation.name + (" at " + std::to_string(at)));
       owner_.Set(
           {"mode=" + std::to_string(operation.before), "password=" + std::string(kPassword)});
-      Macctl("fault drive.slow " + drive_ + " seconds=1000000 done=1 skip=" + std::to_string(at));
+      Macctl("fault " + fault + " done=1 skip=" + std::to_string(at));
       const int result = operation.run(*owner_.operator->(), owner_.disk);
       isStruck = Macctl("show faults").size() == 0;
       Macctl("fault off");
