@@ -164,6 +164,15 @@ TEST_F(Fingers, GoWithThePasswordHoweverTheirEnrolmentEnded) {
   }
 }
 
+// The drive has confirmed the removal, but nobody has heard it.
+TEST_F(Fingers, GoWithAPasswordWhoseRemovalIsntAnswered) {
+  Enrol(1);
+  Macctl("fault drive.tcg " + kDrive + " answer=none done=1 match=FC");
+  EXPECT_EQ(owner_->RemovePassword(owner_.disk, kPassword), 1);
+  EXPECT_EQ(Macctl("show faults").size(), 0u);
+  EXPECT_EQ(InReader(), 0u);
+}
+
 // The reader keeps them, and the table forgets them.
 TEST_F(Fingers, OfTheOwnerBeforeAResetDontOpenTheDrive) {
   const std::string psid = Macctl("drive " + kDrive)["options"]["psid"].asString();
