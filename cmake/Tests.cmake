@@ -1,10 +1,11 @@
-# add_tests(NAME [USES target...] [LOADS target...]): all .cpp files of the folder become one test
-# program (cmake/Deliverable.cmake tells what USES and LOADS are). CTest runs each of its cases in a
-# process of its own, so each may have a Mac of its own.
+# add_tests(NAME [TIMEOUT seconds] [USES target...] [LOADS target...]): all .cpp files of the folder
+# become one test program (cmake/Deliverable.cmake tells what USES and LOADS are). CTest runs each of
+# its cases in a process of its own, so each may have a Mac of its own. A case has 60 seconds, or
+# what TIMEOUT says: on a slow machine those that start hundreds of programs need more.
 include(GoogleTest)
 
 function(add_tests name)
-  cmake_parse_arguments(T "" "" "USES;LOADS" ${ARGN})
+  cmake_parse_arguments(T "" "TIMEOUT" "USES;LOADS" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   add_executable(test-${name} ${sources})
   # As deep below the libraries as the product's own programs.
@@ -24,6 +25,8 @@ function(add_tests name)
     # The sanitizer opens libraries in our place and so loses our run path.
     list(APPEND properties TIMEOUT 240
       ENVIRONMENT_MODIFICATION "LD_LIBRARY_PATH=set:${PRODUCT_LIBRARIES}")
+  elseif(T_TIMEOUT)
+    list(APPEND properties TIMEOUT ${T_TIMEOUT})
   else()
     list(APPEND properties TIMEOUT 60)
   endif()

@@ -127,7 +127,7 @@ void ReadJson(const Json::Value& json, Value& value) {
   } else if constexpr (std::is_same_v<Value, std::wstring>) {
     value = tp_strutils::UTF8ToWide(json.asString());
   } else if constexpr (kIsVector<Value>) {
-    if (!json.isArray() && !json.isNull()) Json::throwLogicError("Value is no list.");
+    if (!json.isArray() && !json.empty()) Json::throwLogicError("Value is no list.");
     value.clear();
     for (const Json::Value& element : json) ReadJson(element, value.emplace_back());
   } else if constexpr (kHasSetJson<Value>) {

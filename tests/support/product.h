@@ -105,10 +105,11 @@ class Product {
     EXPECT_TRUE(Ends());
     Start();
   }
-  // It is killed, and starts anew.
-  void Crash() {
+  // It is killed, and starts anew after `meanwhile`.
+  void Crash(const std::function<void()>& meanwhile = [] {}) {
     kill(service_.processIdentifier(), SIGKILL);
     StatusOf(service_);
+    meanwhile();
     Start();
   }
 

@@ -115,28 +115,30 @@ bool _CreateExfatVolWithAlocSize(const ChangedDisk& disk, const NewVolumes& volu
     return false;
   }
 
-  NewVolumes sized;
-  std::copy_if(volumes.begin(), volumes.end(), std::back_inserter(sized),
-               [](const auto& volume) { return !UnitSizeOf(volume).empty(); });
-  if (sized.empty()) return disk.IsThere();
-  mac::AuthorizationRef rights;
-  const Answer answer = AskAdministrator(kSetChosenAllocationSize, rights);
-  if (answer != Answer::Granted) return answer == Answer::Refused;
-
-  bool allSet = sized.size() == volumes.size();
-  for (const NewExFatOrApfsPartition& volume : sized) {
-    if (!disk.IsThere()) return false;
-    if (!disk.Run({"unmount", volume.device})) {
+  // The administrator may take his time. Whatever somebody stored on a volume meanwhile would be
+  // lost, so none is mounted until he has answered.
+  NewVolumes unmounted;
+  for (const NewExFatOrApfsPartition& volume : volumes) {
+    if (UnitSizeOf(volume).empty()) continue;
+    if (disk.Run({"unmount", volume.device})) {
+      unmounted.push_back(volume);
+    } else {
       TP_LOG(kDiskModule, Failure, L"UnMounting failed for: " << volume.device);
-      allSet = false;
-      continue;
     }
-    const bool formatted =
-        FormatExFat(disk, rights, volume.device, volume.finalName, UnitSizeOf(volume));
-    if (!MountAgain(disk, volume.device) || !formatted) return false;
   }
-  allocationSizeSet = allSet;
-  return true;
+  if (unmounted.empty()) return disk.IsThere();
+
+  mac::AuthorizationRef rights;
+  const Answer answer = AskAdministrator(disk, kSetChosenAllocationSize, rights);
+  bool done = answer != Answer::NotAsked;
+  for (const NewExFatOrApfsPartition& volume : unmounted) {
+    if (!disk.IsThere()) return false;
+    if (done && answer == Answer::Granted)
+      done = FormatExFat(disk, rights, volume.device, volume.finalName, UnitSizeOf(volume));
+    done = MountAgain(disk, volume.device) && done;
+  }
+  allocationSizeSet = done && answer == Answer::Granted && unmounted.size() == volumes.size();
+  return done;
 }
 
 bool _CheckIfApfsFound(const ChangedDisk& disk, int count, const MeantContainer& isMeant) {
@@ -151,6 +153,13 @@ bool _CheckIfApfsFound(const ChangedDisk& disk, int count, const MeantContainer&
   }
   TP_LOG(kDiskModule, Failure, L"Failed to mount the APFS partition after format");
   return false;
+}
+
+Answer AskAdministrator(const ChangedDisk& disk, const PrivilegedStep& step,
+                        mac::AuthorizationRef& rights) {
+  const std::vector<mac::io_service_t> before = disk.Partitions();
+  const Answer answer = AskAdministrator(step, rights);
+  return disk.Partitions() == before ? answer : Answer::NotAsked;
 }
 
 bool FormatExFat(const ChangedDisk& disk, const mac::AuthorizationRef& rights,

@@ -53,6 +53,11 @@ bool _CreateExfatVolWithAlocSize(const ChangedDisk& disk, const NewVolumes& volu
 using MeantContainer = std::function<bool(const CPLVolumeInfo& container)>;
 bool _CheckIfApfsFound(const ChangedDisk& disk, int count, const MeantContainer& isMeant);
 
+// As AskAdministrator, for something that is done to partitions of this disk. NotAsked also when
+// the disk was divided anew before he answered: their names are those of others by now.
+Answer AskAdministrator(const ChangedDisk& disk, const PrivilegedStep& step,
+                        mac::AuthorizationRef& rights);
+
 // Formats an unmounted volume as exFAT with allocation units of that many bytes.
 bool FormatExFat(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
                  const std::string& device, const std::string& name, const std::string& unitSize);

@@ -15,7 +15,7 @@ constexpr unsigned long long kLargeDisk = 2'001'000'000'000;
 
 bool SetAllocationSize(const ChangedDisk& disk, const std::string& device) {
   mac::AuthorizationRef rights;
-  if (AskAdministrator(kSetAllocationSize, rights) != Answer::Granted) return false;
+  if (AskAdministrator(disk, kSetAllocationSize, rights) != Answer::Granted) return false;
   if (FormatExFat(disk, rights, device, kNewVolume, "131072")) return true;
   TP_LOG(kDiskModule, Failure, L"AuthorizationExecuteWithPrivileges failed");
   return false;

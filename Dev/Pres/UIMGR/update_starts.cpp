@@ -16,6 +16,12 @@ const std::map<std::string, int> kPsidRevertStates = {
     {"PSIDRevertOpr_Stage_4_RIRA_Execute_Recover_Update_SArea", 3},
 };
 
+// A portable drive's run may begin with its download.
+bool IsFirstStage(const std::string& stage, int stateBefore) {
+  return stage == "PSIDRevertOpr_Stage_1_Validate_PSID" ||
+         (stateBefore == 0 && stage == "PSIDRevertOpr_Stage_2_RIRA_Download_SArea");
+}
+
 constexpr char kDownloadingInstaller[] = "TalveronUpdateOpr_Stage_1_Download_Installer";
 
 int PsidRevertState(const std::string& stage) {
@@ -98,6 +104,7 @@ void UpdateStarts::GetTalveronUpdateInfo(bool& available, std::string& next, std
 
 void UpdateStarts::SetStageUpdateStatus(const std::string& stage, const std::string& operation) {
   if (operation == "PSIDRevertOpr") {
+    if (IsFirstStage(stage, state_.psidRevertState)) state_.psidRevertCancelled = false;
     state_.psidRevertState = PsidRevertState(stage);
     if (stage == "PSIDRevertOpr_Stage_5_RIRA_Revert_Completed") riraUpdate_.OnRevertCompleted();
   }

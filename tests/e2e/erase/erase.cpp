@@ -154,6 +154,13 @@ TEST_F(InTrouble, EndsTrulyWithoutTheDrive) {
     Macctl("attach usb-nvme");
     product.Rescan();
   };
+  Macctl("fault volume.unmount " + NameOfVolume("Vault") + " times=always");
+  Order(kDrive, true);
+  Await([] { return LayoutOf("usb-nvme").find("Work (not mounted)") != std::string::npos; });
+  Macctl("detach usb-nvme");
+  EXPECT_EQ(Hears(), kNotTried);
+  Macctl("fault off");
+  comesBack();
   for (const char* phase : {"EA5A80", "EB5A81", "EB5A82"}) {
     Macctl(std::string("fault drive.gone usb-nvme match=") + phase);
     EXPECT_EQ(Erase(kDrive, true), kDriveRefused) << phase;
@@ -198,10 +205,10 @@ TEST_F(InTrouble, CanBeRepeatedAfterACrash) {
     Macctl(setUp);
     Order(kDrive, true);
     await();
-    product.Crash();
-    Macctl("set prompt grant");
-    Await([] { return !DiskOf("usb-nvme").empty(); });
-    product.Rescan();
+    product.Crash([] {
+      Macctl("set prompt grant");
+      Await([] { return !DiskOf("usb-nvme").empty(); });
+    });
     EXPECT_EQ(Erase(kDrive, true), kErased) << setUp;
     EXPECT_EQ(LayoutOf("usb-nvme"), kFormatted) << setUp;
   }

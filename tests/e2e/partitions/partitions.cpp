@@ -216,10 +216,11 @@ TEST_P(EachVersion, ChangesTheDiskThatWasPicked) {
 TEST_F(Partitions, StayWhenTheCommandMeansNoDisk) {
   const int index = IndexOf("usb-sata");
   const std::string disk = DiskOf("usb-sata");
+  const int number = std::stoi(disk.substr(4));
   const auto before = AllBut("");
   Json::Value fitting;
   fitting["DP_DISK_INDEX"] = index;
-  fitting["PHYSICAL_DRIVE_NUMBER"] = 0;
+  fitting["PHYSICAL_DRIVE_NUMBER"] = 255;
   fitting["PARTITION_FILE_SYSTEM"] = 1;
   fitting["PARTITION_MOUNT_POINT"] = disk + "s1";
   fitting["FORMAT_PARTITION_DETAILS_EXISTING_FILE_SYSTEM"] = 1;
@@ -235,18 +236,17 @@ TEST_F(Partitions, StayWhenTheCommandMeansNoDisk) {
       EXPECT_TRUE(refused || (answer["RESP_TYPE"] == command && answer["ERR_TYPE"] == command))
           << command << " " << why << " " << answer;
     };
-    for (const std::string bad : {"null", "-1", "256", "\"1\"", "99"}) {
-      Json::Value request = fitting;
-      request["DP_DISK_INDEX"] = (*ParseJson("[" + bad + "]"))[0];
-      refuses(request, "index " + bad);
-    }
-    std::vector<std::string> numbers = {"null", "255", "256", "99"};
-    if (command == 2) numbers.push_back("0");  // of the running system
-    for (const std::string& bad : numbers) {
-      Json::Value request = fitting;
-      request["DP_DISK_INDEX"] = 255;
-      request["PHYSICAL_DRIVE_NUMBER"] = (*ParseJson("[" + bad + "]"))[0];
-      refuses(request, "number " + bad);
+    for (const auto& [key, right] :
+         {std::pair("DP_DISK_INDEX", index), {"PHYSICAL_DRIVE_NUMBER", number}}) {
+      std::vector<std::string> values = {"null", "-1",  "\"1\"",
+                                         "99",   "255", std::to_string(256 + right)};
+      if (command == 2) values.push_back("0");  // the running system's
+      for (const std::string& value : values) {
+        Json::Value request = fitting;
+        request["DP_DISK_INDEX"] = 255;
+        request[key] = (*ParseJson("[" + value + "]"))[0];
+        refuses(request, key + (" " + value));
+      }
     }
     Json::Value request = fitting;
     if (command == 2 || command == 5) {
@@ -261,6 +261,9 @@ TEST_F(Partitions, StayWhenTheCommandMeansNoDisk) {
     refuses(request, "NTFS, or a partition of another disk");
   }
   EXPECT_EQ(AllBut(""), before);
+  // Nor is it left to the disk utility to spare the running system.
+  for (const mac::Value& start : control::Records("start"))
+    EXPECT_NE(start["arguments"][0].asString(), "partitionDisk");
 
   // The next disk gets the number, and its partitions the names.
   Macctl("detach usb-sata");

@@ -84,6 +84,7 @@ class Performance : public testing::Test {
         fs::read_symlink("/proc/self/exe").parent_path() / "../played/libplayed-op.dylib",
         product_.libraries / "libPROVLOGIC.dylib");
     setenv("PLAYED_OP", "0", 1);
+    setenv("PLAYED_OP_ROOM", "70", 1);
     setenv("PLAYED_OP_RESULT", "1", 1);
 
     const auto identity = product::IdentityOf("sata");

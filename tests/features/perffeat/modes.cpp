@@ -1,5 +1,9 @@
 // The modes of drives that can do what they need.
 
+#include <future>
+#include <mutex>
+#include <thread>
+
 #include "tests/features/perffeat/feature.h"
 
 namespace {
@@ -28,9 +32,15 @@ TEST_F(Performance, EachModeOfALowPowerDriveIsSetAndReadBack) {
 
 // What fails is told, and the rest is done.
 TEST_F(Performance, SettingsFailOneByOne) {
+  setenv("PLAYED_OP_ROOM", "14", 1);
+  Json::Value state = Set(kFullPerformance, kLowPower)["POMODE"];
+  EXPECT_EQ(state["op_failReason"], 0) << "too little room";
+  EXPECT_STREQ(getenv("PLAYED_OP"), "0");
+
+  setenv("PLAYED_OP_ROOM", "70", 1);
   host_.power.lowPower = true;
   host_.power.changed = 2;
-  Json::Value state = Set(kFullPerformance, kLowPower)["POMODE"];
+  state = Set(kFullPerformance, kLowPower)["POMODE"];
   EXPECT_EQ(state["fpm_failReason"], 2);
   EXPECT_EQ(state["attr_FullPowerMode"], 2);
   EXPECT_EQ(state["attr_OP"], 3);
@@ -42,6 +52,12 @@ TEST_F(Performance, SettingsFailOneByOne) {
   EXPECT_EQ(state["fpm_failReason"], 0);
   EXPECT_EQ(state["attr_FullPowerMode"], 6);
   EXPECT_EQ(state["op_failReason"], -17);
+  EXPECT_EQ(state["attr_OP"], 3);
+
+  setenv("PLAYED_OP_RESULT", "1", 1);
+  host_.power.isThere = false;
+  state = Set(kCustom, kLowPower, R"({"attr_OP":2})")["POMODE"];
+  EXPECT_EQ(state["op_failReason"], 0) << "its disk number may be another's by now";
   EXPECT_EQ(state["attr_OP"], 3);
 
   host_.power.answer = 2;
@@ -104,12 +120,46 @@ TEST_F(Performance, EachWaitingSetGetsItsAnswerAndTheLaterOneHolds) {
   EXPECT_EQ(Mode(kAccelerated)["attr_varden"], 2);
 }
 
+// The update of a module takes its object away.
+TEST_F(Performance, WaitingSetsAreAnsweredBeforeTheFeatureEnds) {
+  Set(kFullPerformance, kAccelerated);
+  Set(kStandard, kAccelerated);
+  Set(kFullPerformance, kSecondAccelerated);
+  feature_.reset();
+  std::vector<std::pair<int, int>> answers;
+  for (const auto& message : host_.Heard()) {
+    const Json::Value answer = *ParseJson(message.json);
+    answers.emplace_back(answer["DEVICE_INDEX"].asInt(), answer["POMODE"]["attr_varden"].asInt());
+  }
+  EXPECT_THAT(answers,
+              testing::ElementsAre(std::pair(kAccelerated, 2), std::pair(kSecondAccelerated, 6)));
+}
+
+// A scan forgets what drives can do, and finds it out again.
+TEST_F(Performance, SetWaitsUntilDrivesAreKnown) {
+  bool& accelerated = host_.drives.drives[kAccelerated].accelerated;
+  std::promise<void> scanning;
+  std::thread scan([&] {
+    const std::lock_guard<IMutex> lock(*host_.GetScanLock());
+    accelerated = false;
+    scanning.set_value();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    accelerated = true;
+  });
+  scanning.get_future().wait();
+  EXPECT_EQ(Set(kFullPerformance, kAccelerated)["cmd"], "checkAndUpdateVarden");
+  scan.join();
+}
+
 TEST_F(Performance, PortableDriveHasBetterPerformanceOnly) {
   EXPECT_EQ(Set(kFullPerformance, kPortable)["POMODE"]["poMode"], kNoPowerMode);
   for (const int wish : {1, 2}) {
+    host_.power.others = 0;
+    host_.drives.drives[kPortable].osDisk = wish == 2;
     const std::string custom = "{\"attr_betterPerformance\":" + std::to_string(wish) + "}";
     EXPECT_EQ(Set(kCustom, kPortable, custom)["POMODE"]["betterPerf_FailReason"], 0);
     EXPECT_EQ(Mode(kPortable)["attr_betterPerformance"], wish == 1 ? 3 : 2);
+    EXPECT_EQ(host_.power.others, wish == 1 ? 1 : 0) << "the system's own drive is never relinked";
   }
   host_.platform.keeps = false;
   const Json::Value state = Set(kCustom, kPortable, R"({"attr_betterPerformance":1})")["POMODE"];

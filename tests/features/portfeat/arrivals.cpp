@@ -121,8 +121,11 @@ TEST(FlashDrive, IsAnnouncedWheneverItComesBack) {
   StartDesktopApplication();
   feature.Rescan();
   const std::string place = DiskOf("flash");
-  feature.Tell(11, TextOf("flash"));  // it is known
-  feature.Leaves("flash");
+  const std::string text = TextOf("flash");
+  feature.Tell(11, text);  // it is known
+  Macctl("detach flash");
+  feature.Tell(11, text);  // that comes late
+  feature.Tell(12, text);
   const Json::Value told = feature.Next(Message::kInterfaces);
   EXPECT_EQ(told["RESP_TYPE"], 12);
   EXPECT_EQ(told["dev"]["sn"], SerialOf("flash"));

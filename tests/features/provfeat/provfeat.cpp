@@ -123,6 +123,10 @@ TEST_F(OverProvisioning, AnswersWhateverHappens) {
     EXPECT_EQ(answer["OVGF_BODY"]["MODE"], row.mode) << answer;
     EXPECT_EQ(answer["OVGF_BODY"]["RESULT"], row.result) << answer;
   }
+
+  Macctl("detach usb-sata");  // its record stays, and its number is free for another one
+  Send(2, drive, 1);
+  EXPECT_EQ(Next()["OVGF_BODY"]["RESULT"], 0);
 }
 
 // And nothing is freed under a run, neither by a command nor at the end.

@@ -81,13 +81,17 @@ TEST_F(Benchmark, PulledDriveGivesNoFigureAndIsCleanedUpLater) {
     EXPECT_EQ(MountPoint(), volume);
   }
   Fio("echo 'IOPS=100, BW='");
-  fs::create_directory(volume / "TalveronPerformance");
-  EXPECT_EQ(CountFiles(volume), 5) << "two folders with a file each, and a foreign one";
+  for (const char* foreign :
+       {"TalveronPerformance-old", "TalveronPerf of 18c5f0a0000", "SummerPhotos18c5f0a0000"}) {
+    fs::create_directory(volume / foreign);
+  }
+  std::ofstream(volume / "TalveronPerf18c5f0a0000") << "no folder";
+  EXPECT_EQ(CountFiles(volume), 8) << "two folders with a file each, and foreign ones";
   control::AdvanceClock(std::chrono::hours(48));
   BenchmarkRun later;
   later.Start();
   EXPECT_EQ(later.End(), ePB_ERR_NONE);
-  EXPECT_EQ(CountFiles(volume), 1);
+  EXPECT_EQ(CountFiles(volume), 4);
 }
 
 TEST_F(Benchmark, FullVolumeGivesNoFigure) {

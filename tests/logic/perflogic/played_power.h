@@ -17,6 +17,7 @@ class PlayedPower : public ISILManager, public ISILDevIndexList {
   unsigned drives = 1;       // in the list
   bool isThere = true;       // are all of them
   int asked = 0, alive = 0;  // requests; objects that are not released
+  int others = 0;            // objects of other kinds that were asked for
 
   void Release() override {}
   eZOR_Err Init() override { return ZOR_OK; }
@@ -34,9 +35,15 @@ class PlayedPower : public ISILManager, public ISILDevIndexList {
 
   eZOR_Err CreateObj(void** object, const ISILDevIndex*, const char* id) const override {
     auto& self = const_cast<PlayedPower&>(*this);
-    if (id == std::string(kInterfaceIdentifyDevice)) *object = new Facts(self);
-    if (id == std::string(kInterfaceLowPowerMode)) *object = new LowPowerMode(self);
-    if (id == std::string(kInterfaceMaxPower)) *object = new MaxPower(self);
+    if (id == std::string(kInterfaceIdentifyDevice)) {
+      *object = new Facts(self);
+    } else if (id == std::string(kInterfaceLowPowerMode)) {
+      *object = new LowPowerMode(self);
+    } else if (id == std::string(kInterfaceMaxPower)) {
+      *object = new MaxPower(self);
+    } else {
+      ++self.others;
+    }
     return made;
   }
 

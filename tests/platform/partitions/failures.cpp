@@ -110,6 +110,7 @@ TEST(Administrator, GrantsNothingOnADriveThatCameMeanwhile) {
     Macctl("set prompt hold");
     auto done = std::async(std::launch::async, step);
     ASSERT_TRUE(mac::machine::Await([&] { return PromptCount() > asked; }, std::chrono::hours(24)));
+    EXPECT_THAT(LayoutOf("usb-sata"), HasSubstr("(not mounted)")) << "files on it would be lost";
     Macctl("detach usb-sata");
     Macctl("attach sata");
     const auto drives = AllBut("usb-sata");
@@ -121,7 +122,20 @@ TEST(Administrator, GrantsNothingOnADriveThatCameMeanwhile) {
   }
 }
 
-// The same while one new volume has been found and another is still awaited.
+// Somebody else stores his files there.
+TEST(Administrator, GrantsNothingOnPartitionsThatWereMadeMeanwhile) {
+  QuickMachine machine;
+  Macctl("set prompt hold");
+  auto done = std::async(std::launch::async, SetStandardUnits);
+  ASSERT_TRUE(mac::machine::Await([] { return PromptCount() > 0; }, std::chrono::hours(24)));
+  ASSERT_EQ(Diskutil({"partitionDisk", "disk2", "MBR", "exfat", "Theirs", "0b"}).status, 0);
+  ASSERT_EQ(Diskutil({"unmount", "disk2s1"}).status, 0);
+  Macctl("set prompt grant");
+  EXPECT_FALSE(done.get());
+  EXPECT_EQ(LayoutOf("usb-sata"), "exfat Theirs 8190");
+}
+
+// A drive comes while one new volume has been found and another is still awaited.
 TEST(NewVolumes, AreNotFinishedOnADriveThatCameMeanwhile) {
   QuickMachine machine;
   mac::control::SetClockSpeed(10);

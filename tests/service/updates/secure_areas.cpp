@@ -48,7 +48,10 @@ class SecureAreas : public testing::Test {
   }
   unsigned Result() { return Ask()["REQ_RESULT"].asUInt(); }
 
-  // As the feature does, whatever became of the drive.
+  // As the feature does: when a run begins, and whatever became of the drive.
+  void BeginRevert() {
+    at_.manager->SetStageUpdateStatus("PSIDRevertOpr_Stage_1_Validate_PSID", "PSIDRevertOpr");
+  }
   void EndRevert() {
     at_.manager->SetStageUpdateStatus("PSIDRevertOpr_Stage_5_RIRA_Revert_Completed",
                                       "PSIDRevertOpr");
@@ -162,15 +165,30 @@ TEST_F(SecureAreas, FailureIsAnswered) {
 
 TEST_F(SecureAreas, CancelWorksInEveryPhase) {
   std::atomic<bool>& cancelled = at_.manager->GetIsPSIDRevertCancelled();
+  const auto result = [&] {
+    BeginRevert();
+    return Result();
+  };
   at_.server.fetch = [&] { return !(cancelled = true); };
-  EXPECT_EQ(Result(), 9u);
+  EXPECT_EQ(result(), 9u);
   at_.server.fetch = [&] { return (cancelled = true) && Fetch(); };
-  EXPECT_EQ(Result(), 6u);
+  EXPECT_EQ(result(), 6u);
   at_.server.fetch = [this] { return Fetch(); };
   at_.heard.onStage = [&](const std::string&) { cancelled = true; };
-  EXPECT_EQ(Result(), 9u);
+  EXPECT_EQ(result(), 9u);
   EXPECT_FALSE(fs::exists(Folder()));
   at_.heard.onStage = nullptr;
+  EXPECT_EQ(result(), 1u);
+}
+
+// Others may be served first, and a recovery has no other stage before it.
+TEST_F(SecureAreas, CancelIsRememberedUntilTheRequestsTurn) {
+  const char* kDownload = "PSIDRevertOpr_Stage_2_RIRA_Download_SArea";
+  at_.manager->SetStageUpdateStatus(kDownload, "PSIDRevertOpr");
+  at_.manager->StopFilefetcherIfRunning();
+  EXPECT_EQ(Result(), 9u);
+  EXPECT_TRUE(at_.server.requests.empty());
+  at_.manager->SetStageUpdateStatus(kDownload, "PSIDRevertOpr");
   EXPECT_EQ(Result(), 1u);
 }
 

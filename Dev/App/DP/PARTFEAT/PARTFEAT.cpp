@@ -1,5 +1,4 @@
 #include "Dev/App/DP/PARTFEAT/part_feat.h"
-#include "Dev/App/FeatCommon/loading.h"
 #include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/BL/DRIVEINFO/claims.h"
 #include "Dev/Foun/export.h"
@@ -28,8 +27,9 @@ PARTFEAT::PARTFEAT()
                         {DPPresMsg::kFormat, &PARTFEAT::ChangeDisk},
                         {DPPresMsg::kDeleteAndGrow, &PARTFEAT::ChangeDisk},
                         {DPPresMsg::kShrinkAndCreate, &PARTFEAT::ChangeDisk}}),
-      logic_(LoadAsFeature<CreatePartLogicFunction>(kModule, __func__, "PARTLOGIC",
-                                                    "CreateNew_PARTLOGIC")) {}
+      logic_(LoadObject<CreatePartLogicFunction>("PARTLOGIC", "CreateNew_PARTLOGIC")) {
+  if (!logic_) TP_LOG(kModule, Failure, "Failed to load DP BL entry point");
+}
 
 void PARTFEAT::InjectHOSTOPSObjToBL() {
   if (!logic_) {

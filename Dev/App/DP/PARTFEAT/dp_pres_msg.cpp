@@ -13,7 +13,7 @@ void CheckDisk(const Json::Value& json) {
 }
 
 void CheckList(const Json::Value& json) {
-  if (!json["CREATE_PARTITIONS_LIST"].isArray())
+  if (json["CREATE_PARTITIONS_LIST"].isNull())
     throw std::invalid_argument("no partitions are listed");
 }
 

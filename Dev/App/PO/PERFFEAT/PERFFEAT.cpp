@@ -53,6 +53,12 @@ PERFFEAT::PERFFEAT()
   lastPerformedDates_._ReadLastPerformedDate();
 }
 
+// This module may be replaced while sets wait for the service, and the next object doesn't know
+// them. So they go on here, without looking for a newer acceleration.
+PERFFEAT::~PERFFEAT() {
+  for (size_t left = waiting_.size(); left > 0; --left) ProcessCmd(R"({"PO_CMD_TYPE":17})");
+}
+
 void PERFFEAT::InjectHOSTOPSObjToBL() {
   if (perfLogic_) perfLogic_->SetCPL(host_->GetCPLManager());
 }
@@ -120,7 +126,7 @@ FeatureAnswer PERFFEAT::GoOn(const POPresMsg& command) {
   POFeatMsg answer(POFeatMsg::kModeSet, command.diskIndex);
   if (resumed_) {
     answer.poModeState =
-        resumed_->isOvertaken ? MakeMode(resumed_->diskIndex) : Completed(*resumed_);
+        resumed_->isOvertaken ? MakeSettledMode(resumed_->diskIndex) : Completed(*resumed_);
   }
   return answer.ToStr();
 }

@@ -7,7 +7,6 @@
 #include "Dev/App/PO/PERFFEAT/log.h"
 #include "Dev/App/PO/PERFFEAT/perf_feat.h"
 #include "Dev/BL/ACCELERATION/acceleration.h"
-#include "Dev/ZOR/ZORCommon/manager.h"
 
 namespace {
 
@@ -84,8 +83,14 @@ POFeatMsg PERFFEAT::_EnableVARDEN(uint8_t diskIndex) const {
   info.index = diskIndex;
   if (!acceleration) return answer;
 
+  if (diskIndex >= host_->GetDIM()->GetDiskCount()) {
+    TP_LOG(kModule, Failure,
+           "Wrong disk index to enable VARDEN, error code:" << GetTalErrorCode(102));
+    return answer;
+  }
   const auto drive = Record(diskIndex);
-  if (!drive || !host_->GetDevIndexList()->IsThere(diskIndex)) {
+  const auto disk = DiskNumber(diskIndex);
+  if (!drive || !disk) {
     TP_LOG(kModule, Failure, "Disk object not found, Error code:" << GetTalErrorCode(112));
     return answer;
   }
@@ -100,8 +105,8 @@ POFeatMsg PERFFEAT::_EnableVARDEN(uint8_t diskIndex) const {
   char capacity[256];
   std::snprintf(capacity, sizeof capacity, "%.2f",
                 static_cast<double>(drive->GetCapacity()) / kGibibyte);
-  if (acceleration->Enable(drive->GetModelName(), drive->GetSerialNo(), capacity,
-                           static_cast<int>(drive->GetPhysicalDriveNumber()), kMode) == 1) {
+  if (acceleration->Enable(drive->GetModelName(), drive->GetSerialNo(), capacity, *disk, kMode) ==
+      1) {
     TP_LOG(kModule, Info, "Success to enable VARDEN");
     info.state = AccelerationStatus::kOn;
   } else {

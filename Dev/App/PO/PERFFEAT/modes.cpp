@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <mutex>
 
 #include "Dev/App/PO/PERFFEAT/log.h"
 #include "Dev/App/PO/PERFFEAT/perf_feat.h"
@@ -136,6 +137,13 @@ PoModeState PERFFEAT::MakeMode(uint8_t diskIndex) {
   return state;
 }
 
+// For sets. While drives are looked for, what the server says of them isn't known: a drive would
+// seem to have no acceleration, and the user's wish would come to nothing.
+PoModeState PERFFEAT::MakeSettledMode(uint8_t diskIndex) {
+  const std::lock_guard<IMutex> noScan(*host_->GetScanLock());
+  return MakeMode(diskIndex);
+}
+
 POFeatMsg PERFFEAT::_Handle_GetPOState(uint8_t diskIndex) {
   POFeatMsg answer(POFeatMsg::kMode, diskIndex);
   answer.poModeState = MakeMode(diskIndex);
@@ -146,7 +154,7 @@ POFeatMsg PERFFEAT::_Handle_GetPOState(uint8_t diskIndex) {
 
 // Each step runs whatever has become of the one before, and leaves its reason.
 PoModeState PERFFEAT::_SetPOModeState(uint8_t diskIndex, const POPresMsg& request, bool& mustWait) {
-  PoModeState state = MakeMode(diskIndex);
+  PoModeState state = MakeSettledMode(diskIndex);
   const Wishes wishes = WishesOf(request);
   const bool hasLowPower = HasLowPower(state), isAccelerated = IsAccelerated(state);
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/App/PO/PERFFEAT/log.h"
 #include "Dev/App/PO/PERFFEAT/perf_feat.h"
 #include "Dev/BL/PROVLOGIC/space.h"
@@ -95,8 +94,6 @@ int32_t PERFFEAT::OPClear(unsigned diskIndex) const {
 int32_t PERFFEAT::ChangeOP(unsigned diskIndex,
                            const std::function<int32_t(IPROVLOGIC&, unsigned disk)>& change) const {
   const auto logic = Logic(*host_);
-  // The drive's record may be older than the disk that has its number now.
-  const auto drive = WholeDrive::At(*host_, diskIndex, WholeDrive::kAlsoTheSystems);
-  const auto disk = drive ? drive->DiskNumber() : std::nullopt;
+  const auto disk = DiskNumber(diskIndex);
   return logic && disk ? change(*logic, *disk) : int32_t{kMissing};
 }

@@ -16,6 +16,7 @@
 #include <string>
 
 #include "Dev/App/FeatCommon/feature.h"
+#include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/App/PO/PERFFEAT/performed_dates.h"
 #include "Dev/App/PO/POC/po_feat_msg.h"
 #include "Dev/App/PO/POC/po_pres_msg.h"
@@ -27,6 +28,7 @@
 class PERFFEAT : public Feature<PERFFEAT, POPresMsg> {
  public:
   PERFFEAT();
+  ~PERFFEAT() override;
   const char* GetRespGUID() override { return product::FeatureId("PO"); }
   const char* GetRespMsg() override { return ""; }  // all answers are pushed
   void InjectHOSTOPSObjToBL() override;
@@ -56,6 +58,7 @@ class PERFFEAT : public Feature<PERFFEAT, POPresMsg> {
 
   // The mode as a whole (modes.cpp). `mustWait`: the drive acceleration is still to be enabled.
   PoModeState MakeMode(uint8_t diskIndex);
+  PoModeState MakeSettledMode(uint8_t diskIndex);
   POFeatMsg _Handle_GetPOState(uint8_t diskIndex);
   PoModeState _SetPOModeState(uint8_t diskIndex, const POPresMsg& request, bool& mustWait);
   void SetFullPower(uint8_t diskIndex, POPresMsg::eWish wish, PoModeState& state) const;
@@ -102,6 +105,11 @@ class PERFFEAT : public Feature<PERFFEAT, POPresMsg> {
 
   Owned<IDIComm> Record(unsigned diskIndex) const {
     return Owned<IDIComm>(host_->GetDIM()->GetNewDiskInfo_Common(diskIndex));
+  }
+  // The number that the drive's disk has now: the record may be older. None when it has gone.
+  std::optional<unsigned char> DiskNumber(unsigned diskIndex) const {
+    const auto drive = WholeDrive::At(*host_, diskIndex, WholeDrive::kAlsoTheSystems);
+    return drive ? drive->DiskNumber() : std::nullopt;
   }
 
   const Loaded<IPERFLOGIC> perfLogic_;

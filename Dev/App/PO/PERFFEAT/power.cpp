@@ -48,12 +48,19 @@ bool PERFFEAT::_IsLPMEnabled(uint8_t diskIndex, bool& enabled) const {
 
 // What the model rules say; 1, the drive doesn't have it, when they can't be asked.
 int PERFFEAT::_IsSupportedTalCmdForLPM(uint8_t diskIndex) const {
+  const auto fail = [](const char* what, unsigned code) {
+    TP_LOG_AS("_IsSupportedTalCmdForLPM", kModule, Failure,
+              what << ", Error code:" << GetTalErrorCode(code));
+    return 1;
+  };
+  const LoadedLibrary library("MODELRULES");
+  if (!library) return fail("Failed to load MC", 105);
+  const auto create = library.Find<CreateModelRulesFunction>("CreateNew_ModelRule");
+  if (create == nullptr) return fail("Failed to load MC", 107);
+  const Owned<IMODELRULES> rules(create());
   const auto drive = Record(diskIndex);
-  const auto rules = LoadObject<CreateModelRulesFunction>("MODELRULES", "CreateNew_ModelRule");
-  if (drive && rules)
-    return rules->GetFPMSupportedMap(drive->GetModelName(), drive->GetFWRevision());
-  TP_LOG(kModule, Failure, "Failed to get MC object, Error code:" << GetTalErrorCode(106));
-  return 1;
+  if (!rules || !drive) return fail("Failed to get MC object", 106);
+  return rules->GetFPMSupportedMap(drive->GetModelName(), drive->GetFWRevision());
 }
 
 void PERFFEAT::ReadLowPowerMode(uint8_t diskIndex, POFeatMsg& answer) const {

@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "Dev/ZOR/ZORCommon/manager.h"
+#include "mac/registry.h"
 
 namespace {
 
@@ -27,8 +28,8 @@ Match Compare(const std::string& known, const std::string& path) {
 }
 
 struct Known {
-  unsigned drive;
-  const char* entry;  // its text in the service's list
+  unsigned drive, number;  // its index, and its disk's
+  const char* entry;       // its text in the service's list
   Match match;
   bool isThere;  // still
 };
@@ -42,7 +43,7 @@ bool FindMatch(IFeatCommonObjs& host, const std::string& path,
     if (drives.GetDevIndex(&drive, i) != ZOR_OK || drive->DevPath() == nullptr) continue;
     const Match match = Compare(drive->DevPath(), path);
     if (match == Match::kNone) continue;
-    if (look({i, drive->DevPath(), match, drives.IsThere(i)})) return true;
+    if (look({i, drive->PhyDrvNo(), drive->DevPath(), match, drives.IsThere(i)})) return true;
   }
   return false;
 }
@@ -67,10 +68,13 @@ Owned<IDIComm> KnownDrives::Left(IFeatCommonObjs& host, const std::string& path)
   return left;
 }
 
+// Without a disk of that number the device has left already, and may have been the known one.
 void KnownDrives::Arrived(IFeatCommonObjs& host, const std::string& path) {
   FindMatch(host, path, [&](const Known& known) {
+    const std::string disk = "disk" + std::to_string(known.number);
+    const bool isInUse{mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(disk))};
     const std::lock_guard lock(mutex_);
-    if (!known.isThere) replaced_.insert(known.entry);
+    if (isInUse && !known.isThere) replaced_.insert(known.entry);
     return false;
   });
 }

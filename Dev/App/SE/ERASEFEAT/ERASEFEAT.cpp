@@ -1,11 +1,11 @@
 #include "Dev/App/FeatCommon/loading.h"
+#include "Dev/App/FeatCommon/reformat.h"
 #include "Dev/App/SE/ERASEFEAT/erase_feat.h"
 #include "Dev/App/SE/ERASEFEAT/unmounted_disk.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/CPL/disk.h"
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/json_utility.h"
-#include "mac/clock.h"
 
 namespace {
 
@@ -23,9 +23,11 @@ ERASEFEAT::ERASEFEAT()
                         {SEPresMsg::kMakeUSB, &ERASEFEAT::MakeUSB},
                         {SEPresMsg::kEraseRIRA, &ERASEFEAT::EraseRIRA},
                         {SEPresMsg::kRelinkRIRA, &ERASEFEAT::RelinkRIRA}}),
-      logic_(LoadAsFeature<CreateSecureEraseFunction>(kModule, __func__, "ERASELOGIC",
-                                                      "CreateNew_SecureErase")) {
-  if (!logic_) return;
+      logic_(LoadObject<CreateSecureEraseFunction>("ERASELOGIC", "CreateNew_SecureErase")) {
+  if (!logic_) {
+    TP_LOG(kModule, Failure, "Failed to make Secure Delete BL");
+    return;
+  }
   logic_->SetProgressCallBackFunc([this](unsigned char value) { _UpdateSEProgress(value); });
 }
 
@@ -102,7 +104,7 @@ ERASEFEAT::Outcome ERASEFEAT::Erase(const WholeDrive& drive, uint8_t diskIndex) 
   if (host_->GetDIM()->GetIntfTypeOfDev(diskIndex) == DIM_USB_NVME) {
     disk.emplace(drive, *host_->GetCPLManager());
     if (!*disk) {
-      TP_LOG_AS(kCommand, kModule, Failure, "Erase RIRA failed, a volume is in use");
+      TP_LOG_AS(kCommand, kModule, Failure, "Erase RIRA failed, the disk could not be unmounted");
       return {SEFeatMsg::kNotErased, SEFeatMsg::kNoDetail};
     }
   }
@@ -118,8 +120,7 @@ ERASEFEAT::Outcome ERASEFEAT::Erase(const WholeDrive& drive, uint8_t diskIndex) 
   return {SEFeatMsg::kErased, SEFeatMsg::kNoDetail};
 }
 
-// The drive leaves the bus first, so that the computer forgets what was on it, and comes back under
-// another number. That is asked for before each step.
+// The drive leaves the bus first, so that the computer forgets what was on it.
 ERASEFEAT::Outcome ERASEFEAT::Reformat(const WholeDrive& drive, uint8_t diskIndex) {
   auto failed = [](SEFeatMsg::Error error, const char* text) {
     TP_LOG_AS(kCommand, kModule, Failure, text);
@@ -138,26 +139,19 @@ ERASEFEAT::Outcome ERASEFEAT::Reformat(const WholeDrive& drive, uint8_t diskInde
   const auto disk = Make<ICPLDisk>(*host_->GetCPLManager());
   if (!disk)
     return failed(SEFeatMsg::kNotFormatted, "CPL Manager failed to create ICPLDisk instance");
-  const auto isThere = [&](bool shortWait) {
-    const auto number = drive.DiskNumber();
-    return number && disk->CheckDeviceIsAccessible(*number, shortWait);
-  };
-  mac::Sleep(std::chrono::seconds(5));
-  if (!isThere(false))
-    return failed(SEFeatMsg::kNotBack, "Failed to get the device handle to perform Re-Format");
-
-  auto number = drive.DiskNumber();
-  if (!number || !disk->InitializeAndFormatDisk(*number, capacity)) {
-    return failed(isThere(true) ? SEFeatMsg::kNotFormatted : SEFeatMsg::kNotBack,
-                  "Failed to Initialize and Format Disk after Secure Erase");
+  switch (::Reformat(drive, *disk, capacity)) {
+    case Reformatted::kNotBack:
+      return failed(SEFeatMsg::kNotBack, "Failed to get the device handle to perform Re-Format");
+    case Reformatted::kNotFormatted:
+      return failed(SEFeatMsg::kNotFormatted,
+                    "Failed to Initialize and Format Disk after Secure Erase");
+    case Reformatted::kWithUsualUnits:
+      TP_LOG_AS(kCommand, kModule, Info, "Failed to set allocation size");
+      return {SEFeatMsg::kErased, SEFeatMsg::kNoAllocationSize};
+    default:
+      TP_LOG_AS(kCommand, kModule, Info, "Reformat completed");
+      return {SEFeatMsg::kErased, SEFeatMsg::kNoDetail};
   }
-  number = drive.DiskNumber();
-  if (!number || !disk->SetAllocationSizeForDisk(*number, capacity)) {
-    TP_LOG_AS(kCommand, kModule, Info, "Failed to set allocation size");
-    return {SEFeatMsg::kErased, SEFeatMsg::kNoAllocationSize};
-  }
-  TP_LOG_AS(kCommand, kModule, Info, "Reformat completed");
-  return {SEFeatMsg::kErased, SEFeatMsg::kNoDetail};
 }
 
 std::string ERASEFEAT::RelinkRIRA(const SEPresMsg& request) {

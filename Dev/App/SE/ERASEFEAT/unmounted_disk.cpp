@@ -11,7 +11,8 @@ UnmountedDisk::UnmountedDisk(const WholeDrive& drive, const ICPLManager& platfor
   for (const mac::StatFs& volume : MountedVolumesOf(*number_))
     volumes_.push_back(volume.f_mntfromname);
   const auto disk = Make<ICPLDisk>(platform);
-  unmounted_ = disk && disk->SetDiskOffline(*number_);
+  // Of a disk that has left, nothing is mounted either.
+  unmounted_ = disk && disk->SetDiskOffline(*number_) && drive.DiskNumber() == number_;
 }
 
 UnmountedDisk::~UnmountedDisk() {

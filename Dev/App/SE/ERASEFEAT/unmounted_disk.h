@@ -20,8 +20,9 @@ class UnmountedDisk {
   UnmountedDisk(const UnmountedDisk&) = delete;
   UnmountedDisk& operator=(const UnmountedDisk&) = delete;
 
-  explicit operator bool() const { return unmounted_; }  // false: a volume stayed mounted
-  void Forget() { volumes_.clear(); }                    // they are no more
+  // False: a volume stayed mounted, or the drive has left.
+  explicit operator bool() const { return unmounted_; }
+  void Forget() { volumes_.clear(); }  // they are no more
 
  private:
   const WholeDrive drive_;

@@ -81,6 +81,7 @@ class ImageRequest {
   }
 
   Result Make(const Held& held) {
+    if (IsCancelled()) return kCancelled;  // while it waited for its turn
     if (IsWorkingFolder(held.folder) && IsWorkingFolder(held.package.parent_path())) {
       if (!Enter()) return kNotDownloaded;
       const std::wstring image =
@@ -126,10 +127,10 @@ class ImageRequest {
     if (!updater) return kNoLibrary;
     if (revertFollows_) Report(kPreparing);
     const std::wstring image = Unpack(*updater, package, update.packageKey);
-    if (IsCancelled()) return kCancelled;
-    if (image.empty()) return kNotUnpacked;
-    answer_["ZIP_PATH"] = tp_strutils::WideToUTF8(package);
-    return Ready(image);
+    if (image.empty()) return IsCancelled() ? kCancelled : kNotUnpacked;
+    const Result result = Ready(image);
+    if (result == kReady) answer_["ZIP_PATH"] = tp_strutils::WideToUTF8(package);
+    return result;
   }
 
   // Both give the image's path; it is empty on failure.
@@ -151,7 +152,12 @@ class ImageRequest {
     return result == 1 ? image : L"";
   }
 
+  // The feature reverts the drive when it hears of the image. Who cancels after this comes too
+  // late, and who did before must not lose his data.
   Result Ready(const std::wstring& image) {
+    constexpr int kReverting = 3;
+    run_.common.GetSAreaDownloadInProgress() = kReverting;
+    if (IsCancelled()) return kCancelled;
     TP_LOG_AS(kFunction, L"UIMGR", Progress, L"Unzip done....");
     answer_["IMAGE_PATH"] = tp_strutils::WideToUTF8(image);
     answer_["IMAGE_DIR"] = Folder();
@@ -178,7 +184,6 @@ void RIRAUpdate::OnRequest_SAreaDownload(unsigned char disk, const std::string& 
                                          bool recoverRevertUpdate, const std::string& folder,
                                          const std::string& zipPath, const std::string& hash,
                                          const std::string& key) {
-  common_->GetIsPSIDRevertCancelled() = false;
   Json::Value answer;
   answer["PR_CMD_TYPE"] = 3;
   answer["PR_DISK_INDEX"] = disk;

@@ -1,5 +1,6 @@
-// Over-provisioning of a disk of 1000 bytes. The test and this library share two variables of the
-// environment: PLAYED_OP, what the disk gives, and PLAYED_OP_RESULT, what changes come to.
+// Over-provisioning of a disk of 1000 bytes. The test and this library share variables of the
+// environment: PLAYED_OP, what the disk gives, PLAYED_OP_ROOM, what it could give, and
+// PLAYED_OP_RESULT, what changes come to.
 
 #include <cstdlib>
 
@@ -25,7 +26,7 @@ class PlayedLogic : public IPROVLOGIC {
   }
   const std::vector<PARTITION_INFO_>& GetPartitionInfoList() const override { return partitions_; }
   int64_t GetBytesOfDiskSize() override { return 1000; }
-  int64_t GetAvailableOPSize() override { return 70; }
+  int64_t GetAvailableOPSize() override { return Variable("PLAYED_OP_ROOM"); }
   int32_t SetOP(uint32_t, int64_t bytes) override { return Change(bytes); }
   int32_t ClearOP(uint32_t) override { return Change(0); }
 

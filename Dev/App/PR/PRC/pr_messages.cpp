@@ -1,0 +1,31 @@
+#include "Dev/App/PR/PRC/pr_messages.h"
+
+#include <stdexcept>
+
+#include "Dev/App/FeatCommon/disk_index.h"
+
+namespace {
+
+constexpr wchar_t kModule[] = L"PRC";
+
+// What isn't a text is none.
+void ReadText(const Json::Value& json, std::string& text) {
+  if (json.isString()) text = json.asString();
+}
+
+}  // namespace
+
+bool PRPresMsg::Parse(const std::string& text) {
+  return ParseMessage(kModule, text, [this](const Json::Value& json) {
+    ReadJson(json, *this);
+    ReadText(json["IMAGE_PATH"], imagePath);
+    ReadText(json["ZIP_PATH"], zipPath);
+    ReadText(json["IMAGE_DIR"], imageDir);
+    if (cmdType != kCheckSupport && !DiskIndexIn(json, "PR_DISK_INDEX"))
+      throw std::invalid_argument("no drive is named");
+  });
+}
+
+std::string PRFeatMsg::ToStr() const {
+  return MessageText(kModule, [this](Json::Value& json) { json = ToJson(*this); });
+}

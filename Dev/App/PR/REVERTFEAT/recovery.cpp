@@ -1,0 +1,54 @@
+// A portable drive whose secure area has lost its image gets one, with or without a reset. Here is
+// what comes before the download.
+
+#include "Dev/App/PR/REVERTFEAT/revert_feat.h"
+#include "Dev/Foun/filesystem.h"
+
+namespace {
+
+bool Exists(const std::string& image) {
+  std::error_code error;
+  const bool exists = ghc::filesystem::exists(image, error);
+  if (error) {
+    TP_LOG_AS(
+        "PerformRevertAndUpdateSAreaForRecovery", kModule, Failure,
+        "Exception checking existance of file : " << image << ", error : " << error.message());
+  }
+  return exists;
+}
+
+}  // namespace
+
+bool REVERTFEAT::NeedsRecovery(const IDIComm& drive) {
+  return drive.IsSareaUpdateRequired() && drive.GetSAreaVersion() == 0;
+}
+
+FeatureAnswer REVERTFEAT::PerformSAreaRecovery(const PRPresMsg& command) {
+  const Owned<IDIComm> drive = Record(command.diskIndex);
+  if (!drive || !NeedsRecovery(*drive))
+    return PRFeatMsg{PRFeatMsg::kNotRecovered, PRFeatMsg::kImageNotWritten}.ToStr();
+  UpdateOprStageProgress(kDownloading);
+  DownloadSAreaForRecovery(command.diskIndex);
+  return FeatureAnswer::kNoneNow;
+}
+
+FeatureAnswer REVERTFEAT::PerformRevertAndUpdateSAreaForRecovery(const PRPresMsg& command) {
+  const auto failed = [](PRFeatMsg::Error error) {
+    return PRFeatMsg{PRFeatMsg::kNotRevertedForRecovery, error}.ToStr();
+  };
+  const uint8_t disk = command.diskIndex;
+  UpdateOprStageProgress(kValidating);
+  const auto manager = LoadRIRAManager();
+  if (!manager) return failed(PRFeatMsg::kNotRevertedHere);
+  if (!IsAccepted(*manager, command)) return failed(PRFeatMsg::kPsidRefused);
+  const Owned<IDIComm> drive = Record(disk);
+  if (!drive || !NeedsRecovery(*drive)) return failed(PRFeatMsg::kNotRevertedHere);
+
+  if (Exists(images_[disk].image)) {
+    ValidateSAreaForRecovery(disk, command.psid);
+  } else {
+    UpdateOprStageProgress(kDownloading);
+    DownloadSAreaForPSIDRevertInRecovery(disk, command.psid);
+  }
+  return FeatureAnswer::kNoneNow;
+}
