@@ -150,6 +150,9 @@ std::vector<std::string> FITTelemetryInfo::GetOneDeviceDumpData(unsigned disk) c
   const auto models = ModelList();
   if (!models || !IsListed(*models, &IMODELLIST::GetHostInitInboxTargetModel, *drive)) return {};
   if (!storage_) return failed(L"Invalid ZOR object");
+  const ISILDevIndex* index = nullptr;
+  if (storage_.drives->GetDevIndex(&index, disk) != ZOR_OK)
+    return failed(L"Failed to get device index");
   const auto log = storage_.Make<ISILDevHostInitLog>(disk);
   if (!log) return failed(L"Failed to get object");
   if (log->ReadDump() != 1) return failed(L"Failed to get log data");

@@ -46,7 +46,8 @@ std::optional<uint64_t> GetMarkedTimeForPowerOffRetention() {
   if (!fs::exists(file, failed)) return {};
   const auto mark = ReadWholeFile(file);
   if (mark && mark->size() == sizeof(uint64_t)) return Times(*mark).front();
-  TP_LOG(kModule, Failure, L"Invalid mark");
+  TP_LOG(kModule, Failure, (mark ? L"Invalid mark" : L"Failed to open the file"));
+  TP_LOG(kModule, Failure, L"Failed to get the mark");
   return {};
 }
 

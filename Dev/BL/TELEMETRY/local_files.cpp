@@ -97,6 +97,7 @@ int ReportCollector::ReadBannerClickCount() {
   std::error_code failed;
   const auto count = fs::exists(file, failed) ? ReadWholeFile(file) : std::nullopt;
   if (!count) TP_LOG(kModule, Failure, L"Failed to read file with, error: " << failed.value());
+  if (count && count->empty()) TP_LOG(kModule, Failure, L"ReadFile fail");
   return std::atoi(count.value_or("").c_str());
 }
 

@@ -23,11 +23,15 @@ Json::Value ReadRIRAAllDiskInfoInFile() {
   if (!text) {
     TP_LOG(kModule, Failure,
            L"Failed to Read FIT RIRA All Disk Info File:" << tp_strutils::UTF8ToWide(file));
+    TP_LOG(kModule, Failure, L"Load RIRA All Disk Info Fail.");
     return {};
   }
   if (text->empty()) return {};
   const auto document = ParseJson(*text);
-  if (!document) TP_LOG(kModule, Failure, L"Fail to Parse FIT RIRA All Disk Info to Json");
+  if (!document) {
+    TP_LOG(kModule, Failure, L"Fail to Parse FIT RIRA All Disk Info to Json");
+    TP_LOG(kModule, Failure, L"Load RIRA All Disk Info Fail.");
+  }
   return document.value_or(Json::Value());
 }
 
@@ -49,6 +53,7 @@ bool SaveRIRAAllDiskInfoInFile(DriveRecords records) {
   const Json::Value document = InArray(std::move(records));
   if (ReplaceFile(ProductFile(kFile), document.empty() ? "[]" : JsonText(document))) return true;
   TP_LOG(kModule, Failure, L"Write RIRA All Disk Info In File Fail.");
+  TP_LOG(kModule, Failure, L"Save RIRA All Disk Info In File Fail.");
   return false;
 }
 

@@ -23,12 +23,12 @@ constexpr wchar_t PROGRAM_DATA_FIT_TEMP_DETAILS[] = L"/FITTemp";
 constexpr wchar_t PROGRAM_DATA_FIT_PERF_DETAILS[] = L"/FITPerf";
 
 // What the home dashboard has left; empty when it hasn't.
-std::string Details(const wchar_t* name) {
+std::string Details(const wchar_t* name, const wchar_t* title) {
   const fs::path file = ProductFile(name);
   std::error_code failed;
   if (!fs::exists(file, failed)) return "";
   const auto details = ReadWholeFile(file);
-  if (!details) TP_LOG(kModule, Failure, L"Failed to open " << name << L" file");
+  if (!details) TP_LOG(kModule, Failure, L"Failed to open FIT " << title << L" file");
   return details.value_or("");
 }
 
@@ -76,8 +76,8 @@ std::string ReportCollector::MakeSMARTData(const ISIM* host, FITDiskInfo& drives
     report["OsOptMode"] = "0";
     report["systemInformation"] = FITSysInfo::MakeSysInfo(host);
     report["smartAttributeInformation"] = drives.MakeAllDiskInfo();
-    report["temperatureDetails"] = Details(PROGRAM_DATA_FIT_TEMP_DETAILS);
-    report["performanceDetails"] = Details(PROGRAM_DATA_FIT_PERF_DETAILS);
+    report["temperatureDetails"] = Details(PROGRAM_DATA_FIT_TEMP_DETAILS, L"Temp");
+    report["performanceDetails"] = Details(PROGRAM_DATA_FIT_PERF_DETAILS, L"Perf");
     report["powerOffRetention"] = FitUtilsImplMac::CollectPowerOffRetentionValues();
     return JsonText(report);
   });
@@ -87,6 +87,8 @@ int ReportCollector::GetSMARTInfoFromFile(std::string& report) {
   const fs::path file = ProductFile(PROGRAM_DATA_SMART_FILE_NAME);
   std::error_code failed;
   if (!fs::exists(file, failed) && UpdateSMARTInfoFromFile() != 1) return 2;
+  if (failed)
+    TP_LOG(kModule, Failure, L"failed to check file exists with error: " << failed.value());
   const std::lock_guard lock(reportLock_);
   auto text = ReadWholeFile(file);
   if (!text) return 2;
@@ -106,9 +108,14 @@ void ReportCollector::DeleteSMARTFile(const std::string& sent) {
 long long ReportCollector::GetLastSMARTTime() const {
   const fs::path file = ProductFile(PROGRAM_DATA_FIT_TIME);
   std::error_code failed;
-  if (!fs::exists(file, failed)) return 0;
+  if (!fs::exists(file, failed)) {
+    if (failed)
+      TP_LOG(kModule, Failure, L"Unexpected std filesystem error, what: " << failed.value());
+    return 0;
+  }
   const auto text = ReadWholeFile(file);
   if (!text) TP_LOG(kModule, Failure, L"Failed to open FIT Time file");
+  if (text && text->empty()) TP_LOG(kModule, Failure, L"ReadFile fail");
   return std::strtoll(text.value_or("").c_str(), nullptr, 10);
 }
 

@@ -62,7 +62,7 @@ BRFeatMsg::Error BACKUPFEAT::FindPref(ICPLDisk& disk, const Request& request, BR
   if (isNewTarget && !selected.volGuid.empty()) {
     prefs_.UpdateCurrentTarget(selected.volGuid, drive.serialNum);
   }
-  const bool isUsable = GetValidPathFromPref(disk, pref).targetUsable;
+  const bool isUsable = GetValidPathFromPref(disk, pref);
   if (!isUsable && !ChangeTarget(disk, drive, pref)) return BRFeatMsg::kFailed;
   described_.target = pref.backupInfo.targetVolInfo;
   described_.mimeTypes = pref.backupInfo.backupFolderInfo.mimeTypes;
@@ -115,7 +115,7 @@ BRFeatMsg::Error BACKUPFEAT::MeasureChosen(ICPLDisk& disk, BRFeatMsg& answer) {
 BRFeatMsg::Error BACKUPFEAT::FillAutoBackupDetailsForAllVol(ICPLDisk& disk, BRFeatMsg& answer) {
   const Drive& drive = answer.diskInfoList.targetDrive;
   for (Pref& pref : ChosenVolumes(disk, drive)) {
-    const bool isUsable = GetValidPathFromPref(disk, pref).targetUsable;
+    const bool isUsable = GetValidPathFromPref(disk, pref);
     const std::string device = pref.backupInfo.targetVolInfo.path;
     std::vector<BRFeatMsg::FOLDER_INFO> folders;
     const Error error =

@@ -44,9 +44,7 @@ BRFeatMsg::Error BACKUPFEAT::DoAutoBackup(const BRPresMsg& request, BRFeatMsg&) 
   if (!SetBasicDeviceInfo(request.diskIndex, drive)) return BRFeatMsg::kAutoBackupOffline;
   const Owned<ICPLDisk> disk = DiskObject(Platform());
   std::vector<Pref> prefs = ChosenVolumes(*disk, drive);
-  const auto isUnusable = [&](Pref pref) {
-    return !GetValidPathFromPref(*disk, pref).targetUsable;
-  };
+  const auto isUnusable = [&](Pref pref) { return !GetValidPathFromPref(*disk, pref); };
   prefs.erase(std::remove_if(prefs.begin(), prefs.end(), isUnusable), prefs.end());
   if (prefs.empty()) return BRFeatMsg::kFailed;
   runs_.Start(

@@ -20,6 +20,7 @@ constexpr struct Kind {
   unsigned short vendor;   // 0: any, and any product
   unsigned short product;  // 0: any of the table of portable products
   const char* failure;
+  const char* noDictionary = failure;
 } kKinds[] = {
     {kUsbDevice, product::kUsbVendor, 0, "Failed to register notification for RIRA"},
     {kUsbDevice, product::kReaderVendors[0], 0,
@@ -29,14 +30,16 @@ constexpr struct Kind {
     {kUsbDevice, product::kReaderVendors[2], 0,
      "Failed to register notification for Lexar card reader"},
     {kUsbDevice, product::kBridgeVendor, product::kBridgeRomProduct,
-     "Failed to register the ROM mode BB"},
-    {kThunderboltDriver, 0, 0, "Failed to register the Brel device"},
+     "Failed to register the ROM mode BB", "Failed to get BBFW dict"},
+    {kThunderboltDriver, 0, 0, "Failed to register the Brel device", "Failed to get Brel dict"},
 };
 
 mac::Value createMatchDictionary(const Kind& kind) {
   mac::Value matching = mac::IOServiceMatching(kind.className);
   if (!matching.exists()) {
-    TP_LOG(kModule, Failure, "Failed to execute the IOServiceMatching function");
+    TP_LOG(kModule, Failure,
+           "Failed to execute the IOServiceMatching " << (kind.vendor == 0 ? "for Kestan " : "")
+                                                      << "function");
     return matching;
   }
   if (kind.vendor == 0) return matching;
@@ -85,7 +88,7 @@ void TalveronSVCNotificationController::registerDevNotification(DeviceCallback c
   for (const Kind& kind : kKinds) {
     const mac::Value matching = createMatchDictionary(kind);
     if (matching.exists() && registerDeviceNotifier(matching)) continue;
-    TP_LOG_AS(kRegister, kModule, Failure, kind.failure);
+    TP_LOG_AS(kRegister, kModule, Failure, (matching.exists() ? kind.failure : kind.noDictionary));
   }
   m_callbackFunc = std::move(callback);
 }

@@ -31,9 +31,11 @@ class PlayedFeature : public IRunFeature {
   const ICPLManager& Platform() override { return *platform_; }
 
   void Push(const BRFeatMsg& answer, bool) override {
-    // In the middle of a copy, whose thread waits for it.
-    if (answer.respType == BRFeatMsg::BR_RESP_PROGRESS && answer.progress < 100 && whileCopying) {
-      std::exchange(whileCopying, nullptr)();
+    if (answer.respType == BRFeatMsg::BR_RESP_PROGRESS && answer.progress < 100) {
+      std::unique_lock lock(mutex_);
+      const auto work = std::exchange(whileCopying, nullptr);
+      lock.unlock();
+      if (work) work();  // the copying thread waits for it
     }
     std::lock_guard lock(mutex_);
     answers_.push_back(answer);
@@ -150,6 +152,7 @@ class BackupEngine : public testing::Test {
   // Runs a backup of the user's to its end.
   BRFeatMsg BackUp(const Volume& target, const std::vector<PATH_INFO>& folders,
                    std::vector<eMIME_TYPE> types = {MIME_ALL}) {
+    BackupMgr runs(feature);  // its thread has ended before a test makes a child process
     runs.Start(BackupOrder{
         BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(target, folders, std::move(types))}});
     return feature.Await().at(0);
@@ -170,6 +173,7 @@ class BackupEngine : public testing::Test {
   }
 
   BRFeatMsg Restore(unsigned to, const List& list) {
+    BackupMgr runs(feature);
     runs.Start(RestoreOrder{kSata, to, list.folders, list.modified});
     return feature.Await().at(0);
   }

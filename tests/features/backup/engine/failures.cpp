@@ -63,34 +63,43 @@ TEST_P(PulledDrive, EndsTheRun) {
   }
 }
 
-TEST_F(Failures, OnlyAVolumeThatIsFullOrLockedEndsTheRun) {
-  const struct {
-    const char* kind;
-    int call;  // below the copy of the folder
-    int error;
-    unsigned answer;
-  } cases[] = {
-      {"write", 1, ENOSPC, BRFeatMsg::kNoSpaceLeft}, {"close", 1, ENOSPC, BRFeatMsg::kNoSpaceLeft},
-      {"mkdir", 1, ENOSPC, BRFeatMsg::kNoSpaceLeft}, {"open", 2, EROFS, BRFeatMsg::kVolumeLocked},
-      {"write", 1, EFBIG, BRFeatMsg::kDone},         {"write", 1, EIO, BRFeatMsg::kDone},
-  };
-  ASSERT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
-  for (const auto& [kind, call, error, expected] : cases) {
-    fs::remove_all(copy_);
-    SCOPED_TRACE(std::string(kind) + ", error " + std::to_string(error));
-    EXPECT_EQ(
-        StatusWith(kind, call, std::to_string(error), copy_,
-                   [&, expected = expected] {
-                     PlayedFeature feature;
-                     BackupMgr runs(feature);
-                     runs.Start(BackupOrder{
-                         BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, chosen_)}});
-                     EXPECT_EQ(feature.Await().at(0).errType, expected);
-                   }),
-        0);
-    EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
-    EXPECT_TRUE(IsWhole(copy_));
+struct FileError {
+  const char* kind;
+  int call;  // below the copy of the folder
+  int error;
+  unsigned answer;
+
+  friend std::ostream& operator<<(std::ostream& out, const FileError& each) {
+    return out << each.kind << ", error " << each.error;
   }
+};
+class FailedCalls : public Failures, public testing::WithParamInterface<FileError> {};
+INSTANTIATE_TEST_SUITE_P(With, FailedCalls,
+                         testing::Values(FileError{"write", 1, ENOSPC, BRFeatMsg::kNoSpaceLeft},
+                                         FileError{"close", 1, ENOSPC, BRFeatMsg::kNoSpaceLeft},
+                                         FileError{"mkdir", 1, ENOSPC, BRFeatMsg::kNoSpaceLeft},
+                                         FileError{"open", 2, EROFS, BRFeatMsg::kVolumeLocked},
+                                         FileError{"write", 1, EFBIG, BRFeatMsg::kDone},
+                                         FileError{"write", 1, EIO, BRFeatMsg::kDone}),
+                         [](const auto& call) {
+                           return call.param.kind + std::to_string(call.param.error);
+                         });
+
+TEST_P(FailedCalls, EndTheRunOnlyWhenTheVolumeIsFullOrLocked) {
+  ASSERT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  fs::remove_all(copy_);
+  const FileError& call = GetParam();
+  EXPECT_EQ(StatusWith(call.kind, call.call, std::to_string(call.error), copy_,
+                       [&] {
+                         PlayedFeature feature;
+                         BackupMgr runs(feature);
+                         runs.Start(BackupOrder{
+                             BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, chosen_)}});
+                         EXPECT_EQ(feature.Await().at(0).errType, call.answer);
+                       }),
+            0);
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  EXPECT_TRUE(IsWhole(copy_));
 }
 
 TEST_F(Failures, AStopEndsTheRunAndAllThatWait) {

@@ -38,16 +38,20 @@ class SameNames : public BackupEngine {
     EXPECT_EQ(Read(Folder(portable_) / "1.jpg"), "portable");
   }
 
-  // Nor are their copies mixed up.
+  // Each entry of the restore list leads to the copies of its own volume.
   void ExpectOwnCopies() {
-    for (const auto& [drive, content] : {std::pair(kCard, "card"), {kPortable, "portable"}}) {
-      const List list = Listed(drive);
-      ASSERT_EQ(list.folders.size(), 1);
-      EXPECT_EQ(Read(fs::path(list.folders[0].targetPathInfo.path) / "1.jpg"), content);
+    const auto list = BRPrefMgr().GetRestoreListForCurrentVolume(kSerial, store_.uuid);
+    EXPECT_EQ(list.size(), 2);
+    for (const BRCommon::RESTORE_INFO& entry : list) {
+      const PATH_INFO& folder = entry.srcPathInfo;
+      EXPECT_EQ(Read(VolumeFolders(target_, list).CopyOf(folder) / "1.jpg"),
+                folder.volGuid == card_.uuid ? "card" : "portable");
     }
   }
 
   const Volume store_ = Named("Store");
+  const BackupTarget target_ =
+      *FindTarget(*Make<ICPLDisk>(feature.Platform()), {store_.device, "", store_.uuid});
   Volume card_ = Named("CARD"), portable_ = Named("Portable");
   std::vector<PATH_INFO> chosen_;
 };
@@ -80,7 +84,7 @@ TEST_F(SameNames, AKillBetweenTwoMovesDoesNotMixThemUp) {
     ++step;
     SCOPED_TRACE("rename " + std::to_string(step));
     Mount(orders[(step + 1) % 2]);
-    cut = IsCutOff("rename", step, Root(store_) / "Volumes", [&] {
+    cut = IsCutOff("rename", step, target_.root / "Volumes", [&] {
       PlayedFeature feature;
       BackupMgr runs(feature);
       runs.Start(BackupOrder{BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, chosen_)}});

@@ -90,7 +90,11 @@ bool SetTimes(int file, const struct stat& before, const struct stat& after) {
 
 }  // namespace
 
-bool IsUnfinishedCopy(const std::string& name) { return name.rfind(kUnfinished, 0) == 0; }
+bool IsUnfinishedCopy(const std::string& name) {
+  constexpr size_t kLength = sizeof kUnfinished - 1;
+  return name.size() > kLength && name.compare(0, kLength, kUnfinished) == 0 &&
+         name.find_first_not_of("0123456789", kLength) == std::string::npos;
+}
 
 FileCopy::FileCopy(ICPLDisk& disk, RunProgress& progress, Direction direction, Side source,
                    Side target)
@@ -167,6 +171,7 @@ bool FileCopy::MakeFolder(const fs::path& from, const fs::path& to) {
 
 // One thread at a time: what is in the way of a folder must not be one that another has just made.
 bool FileCopy::Make(const fs::path& from, const fs::path& to) {
+  if (!to.has_filename()) return Make(from, to.parent_path());  // it ends with a slash
   if (IsFolder(to)) return true;
   errno = ENOENT;
   if (to == target_.base || !to.has_relative_path()) return false;
@@ -183,9 +188,10 @@ bool FileCopy::Make(const fs::path& from, const fs::path& to) {
 // No link on the target volume may lead a backup out of its root.
 bool FileCopy::IsInPlace(const fs::path& folder) const {
   if (direction_ == Direction::Restore) return true;
-  const std::string base = target_.base.string() + "/",
-                    place = fs::canonical(folder).string() + "/";
-  errno = ELOOP;
+  std::error_code gone;
+  const std::string base = target_.base.string() + "/";
+  const std::string place = fs::canonical(folder, gone).string() + "/";
+  errno = gone ? gone.value() : ELOOP;
   return place.compare(0, base.size(), base) == 0;
 }
 
@@ -211,6 +217,7 @@ void FileCopy::Finish() {
 bool FileCopy::Failed(const fs::path& path) {
   const int error = errno;
   if (progress_.IsEnded()) return false;
+  // What the platform layer takes for a lost or locked drive may concern this file alone.
   bool inaccessible = false, noSpace = error == EDQUOT, locked = false;
   disk_.HandleCopyErrors(inaccessible, noSpace, locked);
   if (noSpace) {

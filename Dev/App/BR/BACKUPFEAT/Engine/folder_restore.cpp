@@ -87,8 +87,10 @@ BRFeatMsg::Error RestoreFolders(const ICPLManager& platform, RunProgress& progre
     copy.Finish();
     mountPoints.insert(disk->GetMountPointFromFolderPath(source.path));
   }
-  for (const std::string& mountPoint : mountPoints) mac::sync_volume_np(mountPoint);
-
+  const bool isWritten = std::all_of(
+      mountPoints.begin(), mountPoints.end(),
+      [](const std::string& mountPoint) { return mac::sync_volume_np(mountPoint) == 0; });
   if (progress.IsEnded()) return progress.Reason();
-  return allOffered && progress.leftOutFiles() == 0 ? BRFeatMsg::kDone : BRFeatMsg::kFailed;
+  const bool isWhole = allOffered && isWritten && progress.leftOutFiles() == 0;
+  return isWhole ? BRFeatMsg::kDone : BRFeatMsg::kFailed;
 }

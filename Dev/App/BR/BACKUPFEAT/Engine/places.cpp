@@ -125,46 +125,38 @@ void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folder
   }
 }
 
-bool FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders, std::vector<PATH_INFO>& gone) {
+void FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders) {
   auto mountPointOf = OnceEach([&](const std::string& uuid) {
     std::string mountPoint;
     disk.GetDriveLetterFromVolumeGUID(mountPoint, uuid);
     return mountPoint;
   });
-  bool moved = false;
   const auto isGone = [&](PATH_INFO& folder) {
     if (folder.path.empty()) return false;
     if (IsOnOwnVolume(folder.path) && !folder.volGuid.empty()) {
       const std::string mountPoint = mountPointOf(folder.volGuid);
       if (mountPoint.empty()) return !disk.IsVolumeLocked(UTF8ToWide(folder.volGuid));
       if (!IsOnOwnVolume(mountPoint)) return false;
-      const std::string path = disk.ReplaceMountPoint(folder.path, mountPoint).string();
-      moved = moved || path != folder.path;
-      folder.path = path;
+      folder.path = disk.ReplaceMountPoint(folder.path, mountPoint).string();
     }
     std::error_code unreadable;
     return fs::status(folder.path, unreadable).type() == fs::file_type::not_found;
   };
-  std::vector<PATH_INFO> there;
-  for (PATH_INFO& folder : folders) (isGone(folder) ? gone : there).push_back(folder);
-  folders = std::move(there);
-  return moved;
+  folders.erase(std::remove_if(folders.begin(), folders.end(), isGone), folders.end());
 }
 
-ValidatedPref GetValidPathFromPref(ICPLDisk& disk, BRCommon::BACKUP_PREF& pref) {
-  ValidatedPref result;
+bool GetValidPathFromPref(ICPLDisk& disk, BRCommon::BACKUP_PREF& pref) {
   std::vector<PATH_INFO>& folders = pref.backupInfo.backupFolderInfo.srcFolderList;
-  if (folders.empty()) return result;
+  if (folders.empty()) return true;
 
   PATH_INFO& target = pref.backupInfo.targetVolInfo;
   std::string device;
   disk.GetBSDName(target.volGuid, device);
-  result.targetUsable = !disk.GetMountPointFromVolString(device).empty() &&
+  const bool isUsable = !disk.GetMountPointFromVolString(device).empty() &&
                         !disk.IsReadOnlyMountPoint(UTF8ToWide(device)) &&
                         !disk.IsVolumeLocked(UTF8ToWide(device));
-  if (!result.targetUsable) return result;
+  if (!isUsable) return false;
   target.path = device;
-  std::vector<PATH_INFO> gone;
-  result.sourcePathsChanged = FollowVolumes(disk, folders, gone);
-  return result;
+  FollowVolumes(disk, folders);
+  return true;
 }

@@ -62,18 +62,14 @@ bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner);
 // UUID that it has: another volume may be mounted there by now.
 void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folders);
 
-// Brings the chosen folders to where their volumes are mounted now; true: one of them has moved.
-// Into `gone` go those whose volume isn't attached, whatever is mounted in its place, and those
-// that have been deleted. Folders of locked volumes stay.
-bool FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders, std::vector<PATH_INFO>& gone);
+// Brings the chosen folders to where their volumes are mounted now. Taken out are those whose
+// volume isn't attached, whatever is mounted in its place, and those that have been deleted.
+// Folders of locked volumes stay.
+void FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders);
 
-// Does so for a stored preference, and finds its target. Without chosen folders all stays as it
-// was.
-struct ValidatedPref {
-  bool sourcePathsChanged = false;
-  bool targetUsable = true;  // false: not attached, locked or read-only
-};
-ValidatedPref GetValidPathFromPref(ICPLDisk& disk, BRCommon::BACKUP_PREF& pref);
+// Does so for a stored preference, and finds its target; without chosen folders all stays as it
+// was. False: the target isn't attached, or is locked or read-only.
+bool GetValidPathFromPref(ICPLDisk& disk, BRCommon::BACKUP_PREF& pref);
 
 // Throws when the platform layer has none to give.
 Owned<ICPLDisk> DiskObject(const ICPLManager& platform);

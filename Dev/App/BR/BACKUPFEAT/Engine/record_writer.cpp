@@ -8,7 +8,9 @@
 namespace {
 
 constexpr wchar_t kModule[] = L"BACKUPFEAT";
+// A batch is written each second, or as soon as there is enough for one.
 constexpr std::chrono::seconds kBetweenBatches{1};
+constexpr size_t kEnough = 5000;
 
 }  // namespace
 
@@ -24,6 +26,7 @@ RecordWriter::~RecordWriter() {
 void RecordWriter::Add(FileChange record) {
   std::lock_guard lock(mutex_);
   copiedRecords_.push_back(std::move(record));
+  if (copiedRecords_.size() == kEnough) changed_.notify_all();
 }
 
 void RecordWriter::DBFlushThread() {
@@ -33,7 +36,9 @@ void RecordWriter::DBFlushThread() {
     for (bool isLast = false; !isLast;) {
       {
         std::unique_lock lock(mutex_);
-        isLast = mac::WaitFor(changed_, lock, kBetweenBatches, [&] { return ending_; });
+        mac::WaitFor(changed_, lock, kBetweenBatches,
+                     [&] { return ending_ || copiedRecords_.size() >= kEnough; });
+        isLast = ending_;
         std::move(copiedRecords_.begin(), copiedRecords_.end(), std::back_inserter(batch));
         copiedRecords_.clear();
       }

@@ -20,7 +20,9 @@ bool WasEnded(Error error) { return error != BRFeatMsg::kDone && error != BRFeat
 void PushResult(IRunFeature& feature, BRFeatMsg answer, Error error, unsigned diskIndex) {
   if (WasEnded(error)) answer.respType = BRFeatMsg::BR_RESP_STOPPED;
   answer.errType = error;
-  feature.SetBasicDeviceInfo(diskIndex, answer.targetDiskInfo);  // stays empty when it has gone
+  // Stays empty when the drive has gone.
+  AtBoundary(kModule, "SetBasicDeviceInfo",
+             [&] { feature.SetBasicDeviceInfo(diskIndex, answer.targetDiskInfo); });
   feature.Push(answer, true);
 }
 
@@ -47,9 +49,11 @@ class BackupRun {
 };
 
 void BackupRun::Run() {
-  const Error error =
-      AtBoundary(kModule, "PerformBackupThread", BRFeatMsg::kFailed, [&] { return BackUp(); });
-  if (error == BRFeatMsg::kDone) NoteSuccess();
+  const Error error = AtBoundary(kModule, "PerformBackupThread", BRFeatMsg::kFailed, [&] {
+    const Error result = BackUp();
+    if (result == BRFeatMsg::kDone) NoteSuccess();
+    return result;
+  });
   PushResult(feature_, answer_, error, order_.diskIndex);
   // An automatic backup that is ended while it copies says so for the volume, and for itself.
   const bool saysItTwice = isAutomatic_ && isCopying_ && WasEnded(error);

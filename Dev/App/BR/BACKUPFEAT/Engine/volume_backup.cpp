@@ -7,6 +7,7 @@
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
+#include "Dev/Foun/together.h"
 #include "mac/disks.h"
 
 namespace fs = ghc::filesystem;
@@ -36,12 +37,13 @@ VolumeBackup::VolumeBackup(const ICPLManager& platform, const std::string& seria
       disk_(DiskObject(platform)) {}
 
 BRFeatMsg::Error VolumeBackup::Find(const BRCommon::BACKUP_INFO& chosen) {
-  const BRFeatMsg::Error error = FindTarget(chosen.targetVolInfo);
+  // Each asks the host questions that take their time.
+  BRFeatMsg::Error error = BRFeatMsg::kFailed;
+  RunTogether(kModule, {[&] { error = FindTarget(chosen.targetVolInfo); },
+                        [&] { ChooseSources(chosen.backupFolderInfo); }});
   if (error != BRFeatMsg::kDone) return error;
-
-  ChooseSources(chosen.backupFolderInfo);
   if (sources_.empty() && !chosen.backupFolderInfo.srcFolderList.empty()) {
-    return BRFeatMsg::kInaccessible;
+    return hasLockedSource_ ? BRFeatMsg::kVolumeLocked : BRFeatMsg::kInaccessible;
   }
   if (!OwnPlaces()) return ErrorOf(errno);
   EnterInRestoreList();
@@ -65,14 +67,14 @@ BRFeatMsg::Error VolumeBackup::FindTarget(const PATH_INFO& volume) {
 // Those that are there and can be read, without folders inside others.
 void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen) {
   std::vector<PATH_INFO>& folders = chosen.srcFolderList;
-  std::vector<PATH_INFO> gone;
   UpdateSourceVolumeGUID(*disk_, chosen);
-  FollowVolumes(*disk_, folders, gone);
+  FollowVolumes(*disk_, folders);
   std::sort(folders.begin(), folders.end(),
             [](const PATH_INFO& one, const PATH_INFO& other) { return one.path < other.path; });
 
   std::map<std::string, bool> locked;
-  for (const PATH_INFO& folder : folders) {
+  for (PATH_INFO& folder : folders) {
+    while (folder.path.size() > 1 && folder.path.back() == '/') folder.path.pop_back();
     const bool isCovered = std::any_of(sources_.begin(), sources_.end(), [&](const Source& source) {
       return Covers(*disk_, source.folder, folder);
     });
@@ -80,6 +82,7 @@ void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen) {
     const auto [volume, isNew] = locked.try_emplace(folder.volGuid);
     if (isNew) volume->second = disk_->IsVolumeLocked(UTF8ToWide(folder.volGuid));
     if (!volume->second) sources_.push_back({folder, {}});
+    hasLockedSource_ = hasLockedSource_ || volume->second;
   }
 }
 
@@ -115,6 +118,12 @@ void VolumeBackup::EnterInRestoreList() {
 }
 
 void VolumeBackup::Search(Source& source, FileSelection& selection) {
+  const eFOLDER_RELATION toBackups = GetFolderRelation(source.folder.path, target_.topFolder);
+  if (toBackups == FR_SAME || toBackups == FR_INSIDE) return;  // it would be copied into itself
+  std::error_code unreadable;
+  fs::directory_iterator(source.folder.path, unreadable);
+  hasUnreadableSource_ = hasUnreadableSource_ || unreadable;
+
   FolderComparison comparison(platform_, progress_.stop());
   comparison.Exclude(target_.topFolder);
   comparison.Exclude("/Volumes");  // each volume has a place of its own
@@ -147,8 +156,10 @@ BRFeatMsg::Error VolumeBackup::Copy() {
       copy.Finish();
     }
   }
-  mac::sync_volume_np(target_.mountPoint);
-  return progress_.IsEnded() ? progress_.Reason() : BRFeatMsg::kDone;
+  const bool isWritten = mac::sync_volume_np(target_.mountPoint) == 0;
+  if (progress_.IsEnded()) return progress_.Reason();
+  if (!isWritten) return ErrorOf(errno);
+  return hasUnreadableSource_ ? BRFeatMsg::kFailed : BRFeatMsg::kDone;
 }
 
 void VolumeBackup::CopyFolder(FileCopy& copy, const Source& source, const FolderChanges& changes,

@@ -27,7 +27,7 @@ class VolumeBackup {
   // then on the folders can be restored. An error says why nothing can be copied.
   BRFeatMsg::Error Find(const BRCommon::BACKUP_INFO& chosen);
 
-  // An error: the run was ended.
+  // An error: the run was ended, or one of the chosen folders can't be read at all.
   BRFeatMsg::Error Copy();
 
  private:
@@ -50,4 +50,5 @@ class VolumeBackup {
   const Owned<ICPLDisk> disk_;
   BackupTarget target_;
   std::deque<Source> sources_;
+  bool hasLockedSource_ = false, hasUnreadableSource_ = false;
 };

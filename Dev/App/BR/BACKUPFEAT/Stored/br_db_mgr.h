@@ -1,5 +1,6 @@
 // The record database "TalBRDB" of a backup: which files have been copied, and how they were then.
-// So the next backup needn't look at their copies.
+// The next backup asks it about copies that are there, but not listed under the names of their
+// files.
 //
 // A file is known by its path below the mount point, together with its volume's UUID: it stays the
 // same when the volume is mounted under another name. The pages are encrypted with the installation
