@@ -89,7 +89,6 @@ TEST_F(Installed, SuspendedInterfaceHoldsUpNoOther) {
 // Programs that never end, and an administrator who doesn't answer.
 TEST_F(Installed, NobodyWaitsForWhatHangs) {
   Macctl("attach usb-sata");
-  control::SetClockSpeed(20);
   mac::NSTask service = Start();
   const std::string drives = Overview();
   Register("TalUI");
@@ -104,6 +103,7 @@ TEST_F(Installed, NobodyWaitsForWhatHangs) {
   Ask("refresh");
   TimeOfAnswers();
   EXPECT_TRUE(Heard("setDefaultProgram_Resp").empty()) << "its user waits";
+  control::SetClockSpeed(20);
   AwaitEndOfRescan("app");
   EXPECT_EQ(Overview().substr(0, drives.size()), drives);
   kill(service.processIdentifier(), SIGUSR1);
