@@ -192,6 +192,20 @@ TEST_F(Forgotten, DriveKeepsEverythingWhenItsOwnerCancels) {
   EXPECT_EQ(LayoutOf(kDrive), layout);
 }
 
+// He would take back that the first one has cancelled.
+TEST_F(Forgotten, SecondUserChangesNothing) {
+  Offer("67108864");
+  product.Rescan();
+  Order(kRevert);
+  Order(kRevert);
+  EXPECT_EQ(Hears(), kRefused);
+  for (const auto& [drive, psid] : {std::pair(kIndex, std::string(32, 'A')), {0, Psid()}})
+    EXPECT_EQ(Do(kImage, drive, psid), kRefused);
+  product.Send("doStopFileFetcher");
+  EXPECT_EQ(Hears(), kCancelled);
+  EXPECT_EQ(Mode(), 4);
+}
+
 // It is pulled during the download, and another one gets its number.
 TEST_F(Forgotten, DriveThatHasGoneIsNoOther) {
   control::SetClockSpeed(1);
