@@ -18,7 +18,8 @@ namespace {
 using Result = std::pair<int, int>;
 const Result kReverted{2, 0}, kNotReverted{0, 0}, kPsidRefused{0, 8}, kCancelled{0, 6},
     kInvalidPsid{0, 3}, kRevertFailed{0, 2}, kNotRecovered{3, 9}, kRecovered{5, 0},
-    kRevertedAndRecovered{6, 0}, kRefused{7, 0};
+    kNotRecoveredByRevert{4, 10}, kPsidRefusedForRecovery{4, 8}, kRevertedAndRecovered{6, 0},
+    kRefused{7, 0};
 
 enum Command { kCheckSupport = 1, kRevert, kImage, kRecover, kRevertAndRecover };
 enum Support { kUnsupported, kSupported, kSystemDisk, kNeedsRecovery };
@@ -163,6 +164,9 @@ TEST_F(Forgotten, DriveKeepsEverythingUnlessItsOwnerWantsTheReset) {
   };
   for (const auto& [drive, psid, result] : cases)
     EXPECT_EQ(Do(kRevert, drive, psid), result) << drive << psid;
+  EXPECT_EQ(Do(kRecover), kNotRecovered) << "it has its image";
+  EXPECT_EQ(Do(kRevertAndRecover), kNotRecoveredByRevert);
+  EXPECT_EQ(Do(kRevertAndRecover, kIndex, wrong), kPsidRefusedForRecovery);
   EXPECT_EQ(Support(0), kSystemDisk);
 
   // Portable drives can be updated again, whatever came of it. The second is an answer that nobody
