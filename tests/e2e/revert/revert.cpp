@@ -131,6 +131,7 @@ TEST_F(Forgotten, DriveIsUsableAgainAndNoOtherIsTouched) {
   Macctl("detach usb-sata");
   Macctl("fault relink.number usb-nvme other=usb-sata");
   const std::string number = DiskOf(kDrive);
+  const fs::path images = Product::Libraries() / "../../../B0ED1BB6-0C9B-467B-AA1A-D27AE44DCEBA";
   EXPECT_EQ(Support(), kSupported);
   Order(kRevert, kIndex, tp_strutils::LowerCase(Psid()));
   ASSERT_TRUE(mac::machine::Await([&] { return DiskOf("usb-sata") == number; }, 1h));
@@ -139,6 +140,7 @@ TEST_F(Forgotten, DriveIsUsableAgainAndNoOtherIsTouched) {
       AwaitStage("5_RIRA_Revert_Completed"),
       ElementsAre("1_Validate_PSID", "2_RIRA_Download_SArea", "3_RIRA_Prepare_For_PSID_Revert",
                   "4_RIRA_Execute_Revert_And_Update_SArea", "5_RIRA_Revert_Completed"));
+  EXPECT_FALSE(fs::exists(images)) << "nobody needs them any more";
   EXPECT_EQ(Hears(), kReverted);
   EXPECT_EQ(LayoutOf(kDrive), kFormatted);
   EXPECT_EQ(AllBut(kDrive), others);
@@ -177,6 +179,7 @@ TEST_F(Forgotten, DriveKeepsEverythingUnlessItsOwnerWantsTheReset) {
     EXPECT_EQ(Hears(), result);
   }
 
+  EXPECT_TRUE(product.MakersServers().Requests("U1").empty()) << "no image was asked for";
   EXPECT_EQ(Mode(), 4);
   EXPECT_EQ(LayoutOf(kDrive), layout);
   EXPECT_EQ(AllBut(kDrive), others);
