@@ -85,7 +85,7 @@ class ImageRequest {
     if (IsWorkingFolder(held.folder) && IsWorkingFolder(held.package.parent_path())) {
       if (!Enter()) return kNotDownloaded;
       constexpr int kUnpacking = 2;  // no stage tells of this one, but it can be cancelled, too
-      run_.common.GetSAreaDownloadInProgress() = kUnpacking;
+      run_.state.psidRevertState = kUnpacking;
       const std::wstring image =
           AtBoundary(L"UIMGR", kFunction, std::wstring(), [&] { return UnpackHeld(held); });
       Report(image.empty() ? kDownloading : kPreparing);
