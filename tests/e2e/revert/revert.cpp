@@ -265,6 +265,8 @@ class ResetInTrouble : public Forgotten, public testing::WithParamInterface<bool
       Hears();
     } else if (mac::machine::Await(hasStruck, 2min)) {
       product.Crash();
+    } else {
+      Hears();
     }
     const bool struck = hasStruck();
     ComesBack();
