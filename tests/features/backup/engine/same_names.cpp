@@ -74,6 +74,34 @@ TEST_F(SameNames, EachFileGoesBackToItsOwnVolume) {
   ExpectOwnCopies();
 }
 
+// While another volume's files are copied, nobody reads from the card.
+TEST_F(SameNames, ACardThatIsExchangedMeanwhileIsNotTakenForTheOther) {
+  Macctl("volume " + Named("Photos").device + " name=Album");
+  Macctl("detach sata");
+  Macctl("attach sata");
+  const Volume album = Named("Album");
+  const PATH_INFO first{album.mountPoint / "first", "", album.uuid};
+  Write(fs::path(first.path) / "large", std::string(8 << 20, 'l'));
+  Mount({"sd-card"});
+  ASSERT_EQ(BackUp(store_, {first, chosen_[0]}).errType, BRFeatMsg::kDone);
+
+  Write(Folder(card_) / "1.jpg", "card, changed");
+  Write(fs::path(first.path) / "large", std::string(9 << 20, 'l'));
+  feature.whileCopying = [&] { Mount({"usb-sata"}); };
+  EXPECT_EQ(BackUp(store_, {first, chosen_[0]}).errType, BRFeatMsg::kInaccessible);
+  EXPECT_EQ(Read(target_.root.string() + chosen_[0].path + "/1.jpg"), "card");
+
+  Mount({"sd-card"});
+  fs::remove(Folder(card_) / "1.jpg");
+  List list = Listed(kCard);
+  feature.onceListed = [&] {
+    Mount({"usb-sata"});
+    fs::remove(Folder(portable_) / "1.jpg");
+  };
+  EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kInaccessible);
+  EXPECT_FALSE(fs::exists(Folder(portable_) / "1.jpg"));
+}
+
 TEST_F(SameNames, AKillBetweenTwoMovesDoesNotMixThemUp) {
   ASSERT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
   const std::vector<std::vector<std::string>> orders = {{"usb-sata", "sd-card"},

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
 #include "mac/files.h"
@@ -102,7 +103,12 @@ FileCopy::FileCopy(ICPLDisk& disk, RunProgress& progress, Direction direction, S
       progress_(progress),
       direction_(direction),
       source_(std::move(source)),
-      target_(std::move(target)) {}
+      target_(std::move(target)) {
+  for (const Side* side : {&source_, &target_}) {
+    if (progress_.IsEnded()) return;
+    if (!IsStillMounted(disk_, side->volume, VolumeRoot(side->base))) EndWithout(*side);
+  }
+}
 
 bool FileCopy::CopyFile(const fs::path& from, const fs::path& to, bool isNew) {
   if (progress_.IsEnded()) return false;
@@ -240,9 +246,15 @@ bool FileCopy::Failed(const fs::path& path) {
   return false;
 }
 
-// Then the run ends. A volume that is being locked is unmounted first.
+// Then the run ends.
 bool FileCopy::HasGone(const Side& side) {
   if (Exists(side.base)) return false;
+  EndWithout(side);
+  return true;
+}
+
+// A volume that is being locked is unmounted first.
+void FileCopy::EndWithout(const Side& side) {
   const bool locked =
       !side.volume.empty() && disk_.IsVolumeLocked(tp_strutils::UTF8ToWide(side.volume));
   if (locked) {
@@ -253,5 +265,4 @@ bool FileCopy::HasGone(const Side& side) {
               "Failed to copy file because target/src drive is inaccessible.");
   }
   progress_.End(locked ? BRFeatMsg::kVolumeLocked : BRFeatMsg::kInaccessible);
-  return true;
 }

@@ -100,6 +100,14 @@ fs::path VolumeRoot(const std::string& path) {
   return IsOnOwnVolume(path) ? path.substr(0, path.find('/', sizeof kVolumes - 1)) : "/";
 }
 
+bool IsStillMounted(ICPLDisk& disk, const std::string& volumeGuid, const fs::path& mountPoint) {
+  if (volumeGuid.empty() || !IsOnOwnVolume(mountPoint)) return true;
+  std::string now;
+  disk.GetDriveLetterFromVolumeGUID(now, volumeGuid);
+  // /Volumes has a link to the start-up disk, too.
+  return now == mountPoint || (!now.empty() && !IsOnOwnVolume(now));
+}
+
 bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner) {
   const fs::path top = outer.path;
   fs::path folder = inner.path;

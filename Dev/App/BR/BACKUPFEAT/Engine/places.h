@@ -54,8 +54,13 @@ bool IsOnOwnVolume(const std::string& path);
 // Its mount point, or "/".
 ghc::filesystem::path VolumeRoot(const std::string& path);
 
-// Whether a backup of `outer` has all that one of `inner` has. Hidden folders are only backed up
-// when they are chosen themselves.
+// Whether the volume below /Volumes is still the one with this UUID, if one is known. Another one
+// of the same name may have come in its place.
+bool IsStillMounted(ICPLDisk& disk, const std::string& volumeGuid,
+                    const ghc::filesystem::path& mountPoint);
+
+// Whether a backup of `outer` has all that one of `inner` has. Hidden folders and links are only
+// backed up when they are chosen themselves.
 bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner);
 
 // Fills in the UUIDs of the volumes on which the chosen folders lie. One below /Volumes keeps the

@@ -198,7 +198,9 @@ eRESTORE_VOLUME_STATUS RestoreMgr::Validate(Entry& entry, Search& search) {
 }
 
 bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const BackupTarget& target) {
-  const auto shared = std::make_shared<const Entry>(entry);
+  const auto shared = std::make_shared<Entry>(entry);
+  // Of the volume to which it goes: that may have come in place of its own.
+  disk_->GetVolumeGUIDFromDriveLetter(entry.srcDriveLetter, shared->srcPathInfo.volGuid);
   FolderComparison comparison(platform_, stop_);
   comparison.Exclude(target.root / "Volumes");  // each volume has an entry of its own
   if (removesLeftBehind_) comparison.RemoveLeftBehind();
