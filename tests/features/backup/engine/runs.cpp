@@ -62,6 +62,18 @@ TEST_F(BackupEngine, ADriveThatHoldsItsOwnBackupsIsNotCopiedIntoItself) {
   EXPECT_FALSE(fs::exists(copy / Root(store).parent_path().filename()));
 }
 
+// Links to folders are passed over, unless they are chosen themselves.
+TEST_F(BackupEngine, AChosenLinkIsCopiedBesideTheFolderAroundIt) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path folder = card.mountPoint / "2023", link = folder / "pictures";
+  Write(folder / "a", "a");
+  Write(card.mountPoint / "elsewhere/b", "b");
+  fs::create_directory_symlink(card.mountPoint / "elsewhere", link);
+  EXPECT_EQ(BackUp(store, {{folder, "", ""}, {link, "", ""}}).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(Root(store).string() + folder.string() + "/a"), "a");
+  EXPECT_EQ(Read(Root(store).string() + link.string() + "/b"), "b");
+}
+
 TEST_F(BackupEngine, OnlyTheChosenKindsAreCopied) {
   const Volume store = Named("Store"), card = Named("CARD");
   const fs::path folder = card.mountPoint / "2023", copy = Root(store).string() + folder.string();

@@ -113,7 +113,9 @@ bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner) {
   fs::path folder = inner.path;
   if (outer.volGuid != inner.volGuid) return false;
   while (folder != top) {
-    const bool isSeen = folder.has_relative_path() && disk.IsPathEligible(UTF8ToWide(folder));
+    std::error_code gone;
+    const bool isSeen = folder.has_relative_path() && disk.IsPathEligible(UTF8ToWide(folder)) &&
+                        !fs::is_symlink(folder, gone);
     if (!isSeen) return false;
     folder = folder.parent_path();
   }
