@@ -41,8 +41,11 @@ class File {
 };
 
 // A file beside `to` that doesn't exist yet. -1: errno.
+//
+// The service of another user may work in the same folder, and take the file for left behind. So no
+// process ever uses a name of another one's: it would put half a file into place.
 int OpenBeside(const fs::path& to, mode_t mode, std::string& path) {
-  static std::atomic<unsigned> last{0};
+  static std::atomic<uint64_t> last{static_cast<uint64_t>(getpid()) << 32};
   for (;;) {
     path = (to.parent_path() / (kUnfinished + std::to_string(++last))).string();
     const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);

@@ -89,9 +89,7 @@ eFOLDER_RELATION GetFolderRelation(const fs::path& first, const fs::path& second
 
 bool IsWholePath(const std::string& folder) {
   const fs::path path = folder;
-  return path.is_absolute() && std::none_of(path.begin(), path.end(), [](const fs::path& element) {
-           return element == "." || element == "..";
-         });
+  return path.is_absolute() && path.lexically_normal().native() == folder;
 }
 
 bool IsOnOwnVolume(const std::string& path) { return path.rfind(kVolumes, 0) == 0; }

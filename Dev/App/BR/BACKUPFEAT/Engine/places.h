@@ -44,8 +44,8 @@ enum eFOLDER_RELATION : uint8_t {
 eFOLDER_RELATION GetFolderRelation(const ghc::filesystem::path& first,
                                    const ghc::filesystem::path& second);
 
-// Whether a folder may be backed up: an absolute path without "." and "..", since its copy would
-// lie elsewhere. Commands refuse others.
+// Whether a folder may be backed up: an absolute path in its shortest form, without "..", "." and
+// "//". The copy of any other might lie in the place of somebody else's. Commands refuse them.
 bool IsWholePath(const std::string& folder);
 
 // Whether it lies on a volume of its own below /Volumes; others are on the start-up disk.
