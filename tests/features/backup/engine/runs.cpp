@@ -126,6 +126,10 @@ TEST_F(BackupEngine, ARestoreOverwritesNothingThatWasNotOffered) {
   Write(folder / "a", "new work");
   EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone);
   EXPECT_EQ(Read(folder / "a"), "new work") << "it was missing when the list was made";
+  fs::remove(folder / "a");
+  feature.onceListed = [&] { Write(folder / "a", "new work"); };
+  EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(folder / "a"), "new work") << "it came when the run had begun";
 
   // A message of somebody who has other plans.
   list = Listed(kCard);
