@@ -182,6 +182,7 @@ TEST_F(Failures, WhatCannotBeReachedIsNoSuccess) {
   const Volume extra = Named("Extra");
   Macctl("volume " + extra.device + " encrypted=1 locked=1");
   EXPECT_EQ(BackUp(extra, chosen_).errType, BRFeatMsg::kVolumeLocked);
+  EXPECT_EQ(BackUp(store_, {{"/etc/../etc/skel", "", ""}}).errType, BRFeatMsg::kInaccessible);
   Macctl("detach sd-card");
   EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kInaccessible);
 }

@@ -36,6 +36,7 @@ TEST_F(BackupEngine, CopiesWhatIsNewOrChangedAndBringsItBack) {
   // Only the chosen one of the changed files is overwritten.
   Write(folder / "a.jpg", "spoilt");
   Write(folder / "a..c.txt", "new work");
+  fs::permissions(folder / "a.jpg", fs::perms::owner_read);
   List list = Listed(kCard);
   ASSERT_EQ(list.folders.size(), 1);
   EXPECT_EQ(list.folders[0].restoreVolumeStatus, RESTORE_POSSIBLE);
@@ -47,6 +48,7 @@ TEST_F(BackupEngine, CopiesWhatIsNewOrChangedAndBringsItBack) {
   EXPECT_EQ(answer.respType, BRFeatMsg::BR_RESP_RESTORE_RESULT);
   EXPECT_EQ(answer.errType, BRFeatMsg::kDone);
   EXPECT_EQ(Read(folder / "a.jpg"), "a new picture");
+  EXPECT_EQ(fs::status(folder / "a.jpg").permissions(), fs::perms::owner_read) << "as it was";
   EXPECT_EQ(Read(folder / "a..c.txt"), "new work");
   EXPECT_EQ(Read(folder / "May/b.txt"), "text");
 }
@@ -60,6 +62,9 @@ TEST_F(BackupEngine, ADriveThatHoldsItsOwnBackupsIsNotCopiedIntoItself) {
   const fs::path copy = Root(store).string() + store.mountPoint.string();
   EXPECT_EQ(Read(copy / "a.txt"), "a");
   EXPECT_FALSE(fs::exists(copy / Root(store).parent_path().filename()));
+
+  BackUp(store, {{copy, "", ""}});
+  EXPECT_FALSE(fs::exists(Root(store).string() + copy.string() + "/a.txt"));
 }
 
 // Links to folders are passed over, unless they are chosen themselves.
