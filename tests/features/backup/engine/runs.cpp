@@ -1,5 +1,6 @@
 // Backups and restores from their order to their final answer.
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/file_selection.h"
 #include "tests/features/backup/engine/engine.h"
 
 using testing::ElementsAre;
@@ -89,6 +90,30 @@ TEST_F(BackupEngine, OnlyTheChosenKindsAreCopied) {
   EXPECT_EQ(Read(copy / "b.mov"), "b.mov");
   EXPECT_FALSE(fs::exists(copy / "c.txt"));
   EXPECT_FALSE(fs::exists(copy / "empty"));
+}
+
+// Its copy is there, but a file system may list it under another form of the name.
+TEST_F(BackupEngine, ANewNameWithAnUnchangedCopyAndRecordIsNotCopied) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path folder = card.mountPoint / "2023", copy = Root(store).string() + folder.string();
+  Write(folder / "a", "text");
+  BackUp(store, {{folder, "", ""}});
+  const auto disk = Make<ICPLDisk>(feature.Platform());
+  FileSelection selection(*disk, *FindTarget(*disk, {store.device, "", store.uuid}), {MIME_ALL});
+  FolderContainer entries;
+  entries.Scan(*disk, folder);
+  const FileInfo& file = entries.files.at("a");
+
+  const auto isTaken = [&](uint64_t size, FileTime time) {
+    FolderChanges changes{folder, copy, {{"a", size, time, true}}, {}, false};
+    selection.Apply(changes, card.uuid);
+    return !changes.files.empty();
+  };
+  EXPECT_FALSE(isTaken(file.size, file.modifiedTime));
+  EXPECT_TRUE(isTaken(file.size, file.modifiedTime + std::chrono::seconds(1)));
+  EXPECT_TRUE(isTaken(file.size + 1, file.modifiedTime));
+  fs::remove(copy / "a");
+  EXPECT_TRUE(isTaken(file.size, file.modifiedTime)) << "the copy is lost";
 }
 
 // What was a folder at the last backup is a file by now, and the other way round.
