@@ -117,6 +117,8 @@ Value ChangeVolume(const Arguments& arguments) {
         volume.name = value;
       } else if (key == "kind") {
         volume.kind = value;
+      } else if (key == "mount") {
+        volume.mount = value;
       } else if (key == "free") {
         SetFree(state, volume, machine::Number(options, key));
       } else if (key == "encrypted" || key == "locked" || key == "readonly" || key == "hidden" ||

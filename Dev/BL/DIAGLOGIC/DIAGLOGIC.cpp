@@ -21,7 +21,8 @@ bool ListedDrive::IsStillThere() const {
   const auto path = [](const ISILDevIndex& index) {
     return std::string_view(index.DevPath() ? index.DevPath() : "");
   };
-  return list_->GetDevIndex(&now, disk_) == ZOR_OK && list_->IsThere(disk_) &&
+  // In this order: a rescan may put the returned drive into the list in between.
+  return list_->IsThere(disk_) && list_->GetDevIndex(&now, disk_) == ZOR_OK &&
          path(*now) == path(*index_);
 }
 

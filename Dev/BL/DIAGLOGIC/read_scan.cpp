@@ -13,8 +13,14 @@ namespace {
 
 class ReadScan {
  public:
-  ReadScan(ISILDevDMARead& reader, const DIS_Run& run, unsigned blocks, const Reports& reports)
-      : reader_(reader), run_(run), blocks_(blocks), reports_(reports) {}
+  // `errors`: what was found before a pause.
+  ReadScan(ISILDevDMARead& reader, const DIS_Run& run, unsigned blocks, const Reports& reports,
+           std::vector<DIS_ExecResult> errors)
+      : reader_(reader),
+        run_(run),
+        blocks_(blocks),
+        reports_(reports),
+        errors_(std::move(errors)) {}
 
   // Finds out how much the drive gives at once. 1, or why it can't be read at all.
   int _PrepareReadScan();
@@ -66,14 +72,16 @@ int ReadScan::_PrepareReadScan() {
 eDIS_Result ReadScan::Read(uint64_t& time) {
   for (unsigned block = FirstBlock(); block < blocks_; ++block) {
     const uint64_t begun = GetTimeNowInMilliSeconds();
-    bool isDamaged = false;
+    bool isDamaged = !errors_.empty() && errors_.back().block == block;
     while (next_ < EndOf(block) && !IsInterrupted()) {
       if (!ReadOn(std::min(atOnce_, EndOf(block) - next_), block, isDamaged)) return DIS_FAILED;
     }
     time += GetTimeNowInMilliSeconds() - begun;
+    if (next_ >= EndOf(block)) {
+      reports_.Block(block, isDamaged ? DIS_ExecResult::DAMAGED : DIS_ExecResult::SOUND);
+      Report(block, time);
+    }
     if (IsInterrupted()) return run_.IsStopped() ? DIS_STOPPED : DIS_PAUSED;
-    reports_.Block(block, isDamaged ? DIS_ExecResult::DAMAGED : DIS_ExecResult::SOUND);
-    Report(block, time);
   }
   reports_.EstimatedTime(estimate_);
   reports_.Progress(100);
@@ -144,7 +152,8 @@ int DiagnosisManager::ExecReadScan(DIS_Run& run, unsigned blocks) {
     const auto reader = MakeReader(*drive);
     if (!reader) return DIS_FAILED;
 
-    ReadScan scan(*reader, run, blocks, reports_);
+    ReadScan scan(*reader, run, blocks, reports_,
+                  With(run.disk, [](const Findings& findings) { return findings.readErrors; }));
     const int readable = scan._PrepareReadScan();
     if (readable == SCAN_UNCORRECTABLE) {
       TP_LOG_AS("ExecReadScan", kModule, Failure, L"Data contains an uncorrectable error");
@@ -159,8 +168,7 @@ int DiagnosisManager::ExecReadScan(DIS_Run& run, unsigned blocks) {
     if (result == DIS_FAILED) return result;
     With(run.disk, [&](Findings& findings) {
       findings.sectorSize = reader->GetSectorSize();
-      findings.readErrors.insert(findings.readErrors.end(), scan.errors().begin(),
-                                 scan.errors().end());
+      findings.readErrors = scan.errors();
       if (result == DIS_PAUSED) findings.scanTime = time;
     });
     if (result == DIS_PAUSED) run.SetReadScanRange(end, scan.next());

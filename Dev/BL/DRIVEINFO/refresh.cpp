@@ -304,6 +304,7 @@ int DiskInfoManager::UpdateCleanupInfoTargetVolume(unsigned char drive, std::wst
     }
     int result = 2;  // without a common record
     _ChangeCommon(drive, [&](DiskInfoCommon& common) {
+      common.volumes = found->second.volumes;
       common.usedCapacity -= std::min(freedBytes, common.usedCapacity);
       result = 1;
     });

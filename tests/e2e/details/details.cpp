@@ -1,17 +1,13 @@
 // Drive details through the service's port.
 
-#include <fstream>
 #include <map>
 
 #include "Dev/Foun/ProductData/drives.h"
 #include "Dev/Foun/encoding.h"
-#include "Dev/Foun/filesystem.h"
 #include "Dev/Foun/json_utility.h"
-#include "mac/disks.h"
+#include "tests/outside/drivelogic/volume_files.h"
 #include "tests/support/log_records.h"
 #include "tests/support/product.h"
-
-namespace fs = ghc::filesystem;
 
 namespace {
 
@@ -29,20 +25,13 @@ mac::StatFs Mounted(const std::string& device) {
   return {};
 }
 
-void MakeFile(const fs::path& path, size_t bytes) {
-  fs::create_directories(path.parent_path());
-  std::ofstream(path) << std::string(bytes, 'x');
-}
-
 class Details : public testing::Test {
  protected:
   explicit Details(const std::vector<std::string>& drives = {"system", "usb-nvme", "sd-card",
                                                              "flash"})
       : product_(Product::kBesideTheApplication, drives, "DD") {
     for (int i = 0; i < static_cast<int>(drives.size()); ++i) {
-      Json::Value command;
-      command["DD_DISK_INDEX"] = i;
-      const Json::Value details = Ask(1, command, 1)["BASIC_DISKINFO"];
+      const Json::Value details = DetailsOf(i);
       byDisk_["disk" + details["PHYSICAL_NO"].asString()] = {i, details};
     }
   }
@@ -51,6 +40,12 @@ class Details : public testing::Test {
     command["DD_CMD_TYPE"] = type;
     product_.Order(command);
     return product_.Says(answer);
+  }
+  Json::Value DetailsOf(int index, bool anew = false) {
+    Json::Value command;
+    command["DD_DISK_INDEX"] = index;
+    command["DD_NEED_UPDATE"] = anew;
+    return Ask(1, command, 1)["BASIC_DISKINFO"];
   }
   Json::Value List(const std::string& volume) {
     Json::Value command;
@@ -153,11 +148,19 @@ TEST_F(Details, CleanUpFreesWhatItHasListed) {
       MakeFile(volume.f_mntonname + trash + "file", 1000);
     }
   }
+  const auto freeSpace = [](const Json::Value& details) {
+    Json::UInt64 bytes = 0;
+    for (const Json::Value& volume : details["PARTITION_VOLUME_MAP"]) {
+      bytes += volume["FREE_SPACE"].asUInt64();
+    }
+    return bytes;
+  };
   const std::map<std::string, int> kFiles = {{"system", 1}, {"usb-nvme", 3}, {"sd-card", 4}};
   for (const auto& [drive, files] : kFiles) {
     SCOPED_TRACE(drive);
+    const Known& known = byDisk_[DiskOf(drive)];
     int found = 0;
-    for (const Json::Value& volume : byDisk_[DiskOf(drive)].details["PARTITION_VOLUME_MAP"]) {
+    for (const Json::Value& volume : known.details["PARTITION_VOLUME_MAP"]) {
       const Json::Value listed = List(TextOf(volume["VOLUME_LETTER"]));
       Json::UInt64 bytes = 0;
       for (const Json::Value& handler : listed["CLEAN_HANDLE_INFO_LIST"]) {
@@ -169,12 +172,15 @@ TEST_F(Details, CleanUpFreesWhatItHasListed) {
       found += static_cast<int>(bytes / 1000);
     }
     EXPECT_EQ(found, files);
+    for (const bool anew : {false, true}) {
+      EXPECT_EQ(freeSpace(DetailsOf(known.index, anew)), freeSpace(known.details) + files * 1000);
+    }
   }
 }
 
 TEST_F(Details, CleanUpStrikesNoOtherVolume) {
   const std::string stick = DiskOf("flash") + "s1";
-  const auto fileOnStick = [&] { return Mounted(stick).f_mntonname + "/.Trashes/501/file"; };
+  const auto fileOnStick = [&] { return MountPoint(stick) / ".Trashes/501/file"; };
   const std::pair<const char*, std::function<void()>> kEvents[] = {
       {"another user lists another volume", [&] { List("disk1"); }},
       {"another stick gets the device name",
@@ -197,28 +203,38 @@ TEST_F(Details, CleanUpStrikesNoOtherVolume) {
 }
 
 TEST_F(Details, TotalsComeWithTheNextDetails) {
-  const Known& stick = byDisk_[DiskOf("flash")];
-  const std::string device = DiskOf("flash") + "s1";
-  MakeFile(Mounted(device).f_mntonname + "/picture.png", 700);
+  MakeFile(MountPoint(DiskOf("flash") + "s1") / "picture.png", 700);
   Json::Value command;
-  command["DD_DRIVE_LETTER"] = device;
-  EXPECT_EQ(Ask(5, command, 5)["DD_DRIVE_LETTER"], device);
-  const Json::Value result = product_.Says(6);
-  EXPECT_EQ(result["ERR_TYPE"], 0);
-  const Json::Value& totals = result["CLASSIFY_RESULT"]["CLASSIFY_INFO_LIST"];
-  EXPECT_EQ(totals[0]["TOTAL_FILES_SIZE"], 700);
-
-  command["DD_DISK_INDEX"] = stick.index;
-  const auto shown = [&] {
-    return Ask(1, command, 1)["BASIC_DISKINFO"]["PARTITION_VOLUME_MAP"][0]["CLASSIFY_INFO_LIST"];
-  };
-  EXPECT_EQ(shown(), totals);
-  Ask(6, command, 7);
-  EXPECT_EQ(shown(), Json::Value());
-
+  for (const char* drive : {"system", "flash"}) {
+    const Known& known = byDisk_[DiskOf(drive)];
+    const auto shown = [&] {
+      return DetailsOf(known.index)["PARTITION_VOLUME_MAP"][0]["CLASSIFY_INFO_LIST"];
+    };
+    const std::string volume = TextOf(known.details["PARTITION_VOLUME_MAP"][0]["VOLUME_LETTER"]);
+    command["DD_DRIVE_LETTER"] = volume;
+    EXPECT_EQ(Ask(5, command, 5)["DD_DRIVE_LETTER"], volume);
+    const Json::Value result = product_.Says(6);
+    EXPECT_EQ(result["ERR_TYPE"], 0);
+    const Json::Value& totals = result["CLASSIFY_RESULT"]["CLASSIFY_INFO_LIST"];
+    EXPECT_GE(totals[0]["TOTAL_FILES_SIZE"].asUInt(), 700u);
+    EXPECT_EQ(shown(), totals);
+    Ask(6, command, 7);
+    EXPECT_EQ(shown(), Json::Value());
+  }
   Macctl("detach flash");
   Ask(5, command, 5);
   EXPECT_EQ(product_.Says(6)["ERR_TYPE"], 1);
+}
+
+TEST_F(Details, WithoutTheMakersLibraryFilesAreRefusedAlone) {
+  ASSERT_TRUE(fs::remove(Product::Libraries() / "libDRIVELOGIC.dylib"));
+  product_.Restart();
+  const int stick = byDisk_[DiskOf("flash")].index;
+  Json::Value command;
+  command["DD_DISK_INDEX"] = stick;
+  command["DD_DRIVE_LETTER"] = DiskOf("flash") + "s1";
+  for (const int type : {2, 3, 5, 6}) Ask(type, command, 9);
+  EXPECT_EQ(DetailsOf(stick)["PARTITION_VOLUME_MAP"].size(), 1u);
 }
 
 }  // namespace

@@ -1,5 +1,10 @@
 // A user doubts his drives, and has them diagnosed and repaired.
 
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 #include <deque>
 #include <fstream>
 #include <map>
@@ -184,7 +189,8 @@ TEST(PulledDrive, LeavesItsFindingsToNobody) {
 TEST(Commands, ThatWriteNameTheirDrive) {
   Diagnosis diagnosis({"usb-sata"});
   for (const int command : {kRecoverFullScan, kShortScan, kRecoverShortScan}) {
-    for (const char* disk : {"", R"(,"DISK_INDEX":77)", R"(,"DISK_INDEX":256)"}) {
+    for (const char* disk :
+         {"", R"(,"DISK_INDEX":null)", R"(,"DISK_INDEX":77)", R"(,"DISK_INDEX":256)"}) {
       diagnosis.Product::Order(
           ParseJson(R"({"CMD_TYPE":)" + std::to_string(command) + disk + "}").value());
       EXPECT_EQ(diagnosis.Says(kRefused)["DISK_INDEX"], 255) << command << disk;
@@ -331,17 +337,27 @@ TEST(ShortScan, NeedsAVolumeWithRoom) {
   }
 }
 
-// Block 884 changes after it was written, and before it is read.
+// Block 884 changes after it was written, and before it is read. The drive is away for a while, and
+// somebody looks at it, before it is repaired.
 TEST(ShortScan, FindsAndRepairsWhatChangesOnTheDrive) {
   Diagnosis diagnosis({"usb-sata"});
   const unsigned disk = diagnosis.IndexOf("usb-sata");
   diagnosis.Order(kShortScan, disk, kStarted);
+  diagnosis.Send("refresh");  // somebody wants to see all drives meanwhile
   while (diagnosis.Says(kBlock)["RESULT"]["BLK_NO"] != 884) {
   }
   ASSERT_EQ(TestFiles().size(), 1);
   std::fstream file(TestFiles()[0], std::ios::binary | std::ios::in | std::ios::out);
   file.seekp(-8, std::ios::end).write("changed", 8).flush();
   EXPECT_EQ(diagnosis.Says(kShortScanEnded)["ERR_TYPE"], kFoundErrors);
+  file.close();
+  const fs::path path = TestFiles()[0];
+  Macctl("detach usb-sata");
+  Macctl("attach usb-sata");
+  fs::remove(path);  // as a file on a volume that has come back, nobody holds this one
+  std::ofstream{path};
+  fs::resize_file(path, 1 << 30);
+  diagnosis.Rescan();
   EXPECT_EQ(Text(diagnosis.Order(kDiskInfo, disk, kInfo)["DISK_INFO"]["INTEG_CHECK_ERR"]), "884:1");
 
   const Json::Value recovery = diagnosis.Order(kRecoverShortScan, disk, kShortScanRecovered);
@@ -350,7 +366,8 @@ TEST(ShortScan, FindsAndRepairsWhatChangesOnTheDrive) {
   EXPECT_TRUE(TestFiles().empty());
 }
 
-// What a killed service leaves behind goes with the next scan. The user's files stay.
+// What a killed service leaves behind goes with the next scan. The user's files stay, and that of a
+// service which hasn't ended yet.
 TEST(ShortScan, LeavesNothingBehind) {
   Diagnosis diagnosis({"usb-sata"});
   const unsigned disk = diagnosis.IndexOf("usb-sata");
@@ -360,6 +377,8 @@ TEST(ShortScan, LeavesNothingBehind) {
   const fs::path volume = TestFiles()[0].parent_path();
   std::ofstream(volume / "ABC123TAL.tmp") << "of a service that was killed";
   std::ofstream(volume / "abc123TAL.tmp") << "the user's";
+  const int held = open((volume / "HELD12TAL.tmp").c_str(), O_CREAT | O_RDWR, 0600);
+  ASSERT_EQ(flock(held, LOCK_EX), 0);
   Macctl("detach usb-sata");
   EXPECT_EQ(diagnosis.Says(kShortScanEnded)["ERR_TYPE"], kFailed);
 
@@ -368,7 +387,9 @@ TEST(ShortScan, LeavesNothingBehind) {
   diagnosis.Order(kShortScan, disk, kStarted);
   diagnosis.Order(kStop, 0, kStopping);
   EXPECT_EQ(diagnosis.Says(kShortScanEnded)["ERR_TYPE"], kStopped);
-  EXPECT_EQ(TestFiles(), std::vector<fs::path>{volume / "abc123TAL.tmp"});
+  EXPECT_THAT(TestFiles(),
+              testing::UnorderedElementsAre(volume / "abc123TAL.tmp", volume / "HELD12TAL.tmp"));
+  close(held);
 }
 
 }  // namespace

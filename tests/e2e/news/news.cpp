@@ -92,6 +92,18 @@ TEST_F(NewsAndPoints, NoAnsweredCountIsLostWhenTheServiceIsKilled) {
   }
 }
 
+TEST_F(NewsAndPoints, ANoticeIsNewUntilTheUserHasSeenIt) {
+  product.MakersServers().Offer(
+      "NEWSNOTICE", *ParseJson(R"({"ITEMS":[{"ITEMVER":9},{"ITEMVER":8},{"ITEMVER":7}]})"));
+  const auto hasNew = [&] {
+    Order("TalCLI-1", kNews, kNotices);
+    return product.Says()["NEWSROOM_NOTICE_INFO"]["NR_IS_NEW_NOTCIES_AVAILABLE"];
+  };
+  EXPECT_EQ(hasNew(), true);
+  Tell(R"({"to":"SVC","from":"TalCLI-1","cmd":"setVisitiedNoticesVer_Req","param":7})");
+  EXPECT_EQ(hasNew(), false);
+}
+
 TEST_F(NewsAndPoints, NewsAreAnsweredWithoutAServer) {
   const auto error = [&] {
     Order("TalCLI-1", kNews, kMainPage);

@@ -84,6 +84,10 @@ TEST_F(IntegrityCheck, FindsWhatHasChangedOnTheDriveAndWritesItAgain) {
   ASSERT_EQ(Read(run), DIS_COMPLETED);
   EXPECT_THAT(Changed(), ElementsAre(3, kBlocks - 1));
 
+  disk.isThere = false;
+  EXPECT_EQ(Recover(), DIS_FAILED);
+  disk.isThere = true;
+
   // In place: the blocks beside it keep their data, and the file its length.
   const char before = ByteAt(3 * kBlock - 1), behind = ByteAt(4 * kBlock);
   EXPECT_EQ(Recover(), DIS_COMPLETED);

@@ -20,11 +20,13 @@ struct PlayedDisk : ISILDevIndex {
   explicit PlayedDisk(uint64_t sectors) : sectors(sectors) {}
 
   eIntfType IntfType() const override { return SATA; }
-  const char* DevPath() const override { return "entry_id:1,"; }
+  const char* DevPath() const override { return path.c_str(); }
   const char* Detail() const override { return ""; }
   uint32_t PhyDrvNo() const override { return 4; }
 
+  std::string path = "entry_id:1,";
   uint64_t sectors;
+  unsigned sectorSize = 512;
   unsigned atOnce = 16;          // the longest read, in sectors
   std::set<uint64_t> bad, worn;  // `worn` ones stay bad when they are written
   bool isThere = true;
@@ -41,8 +43,8 @@ struct PlayedReader : ISILDevDMARead {
   void Release() override { delete this; }
   int ExecIdentifyDisk(unsigned) override { return SCAN_OK; }
   unsigned long long GetMaxLBA() override { return disk.sectors; }
-  unsigned long long GetSectorSize() override { return 512; }
-  unsigned GetMaxXferLen() override { return disk.atOnce * 512; }
+  unsigned long long GetSectorSize() override { return disk.sectorSize; }
+  unsigned GetMaxXferLen() override { return disk.atOnce * disk.sectorSize; }
   int ExecDMARead(unsigned long long first, unsigned long long count, unsigned long long) override {
     EXPECT_GT(count, 0);
     // The first read of all may be longer than the disk.

@@ -16,12 +16,17 @@ PlayedDisk Damaged() {
 }
 
 // Also between the single sectors of a read that has failed. The second time the disk allows reads
-// of another length.
+// of another length. The block in which the pause was is told as a whole.
 TEST(ReadScan, FindsTheSameHoweverItIsPaused) {
+  static std::set<unsigned> damaged;
   int pausedAfter = 0;
   for (bool wasPaused = true; wasPaused; ++pausedAfter) {
     PlayedDisk disk = Damaged();
     Diagnosis diagnosis({&disk});
+    damaged.clear();
+    diagnosis->SetGUIBlockUpdateCallbackFunc([](DIS_ExecResult block) {
+      if (block.state == DIS_ExecResult::DAMAGED) damaged.insert(block.block);
+    });
     DIS_Run first(0);
     first.SetReadScanRange(disk.sectors, 0);
     int reads = 0;
@@ -40,6 +45,7 @@ TEST(ReadScan, FindsTheSameHoweverItIsPaused) {
       ASSERT_EQ(result, DIS_COMPLETED);
     }
     ASSERT_EQ(diagnosis.Found(), kBad) << "paused after " << pausedAfter;
+    ASSERT_THAT(damaged, ElementsAre(0, 1, 3, 6)) << "paused after " << pausedAfter;
   }
   EXPECT_GT(pausedAfter, 100);
 }
@@ -134,19 +140,24 @@ TEST(Recovery, OverwritesWhatStillCantBeReadAndNothingElse) {
 
 // Whatever comes between is seen before the next write. Each sector takes three commands.
 TEST(Recovery, EndsWhenTheDriveLeavesOrTheUserStopsIt) {
+  enum Event { kLeaves, kComesBack, kIsStopped };
   for (int command = 0; command < 9; ++command) {
-    for (const bool isStopped : {false, true}) {
-      SCOPED_TRACE(testing::Message() << command << " " << isStopped);
-      PlayedDisk disk = Damaged();
+    for (const Event event : {kLeaves, kComesBack, kIsStopped}) {
+      SCOPED_TRACE(testing::Message() << command << " " << event);
+      PlayedDisk disk = Damaged(), returned = Damaged();
+      returned.path = "entry_id:2,";
       Diagnosis diagnosis({&disk});
       ASSERT_EQ(diagnosis.Scan(), DIS_COMPLETED);
       DIS_Run run(0);
       int commands = 0;
       disk.meanwhile = [&] {
-        if (commands++ == command) isStopped ? run.Stop() : void(disk.isThere = false);
+        if (commands++ != command) return 0;
+        if (event == kLeaves) disk.isThere = false;
+        if (event == kComesBack) diagnosis.storage.disks[0] = &returned;
+        if (event == kIsStopped) run.Stop();
         return 0;
       };
-      EXPECT_EQ(diagnosis->RecovReadScanErr(run), isStopped ? DIS_STOPPED : DIS_FAILED);
+      EXPECT_EQ(diagnosis->RecovReadScanErr(run), event == kIsStopped ? DIS_STOPPED : DIS_FAILED);
       EXPECT_EQ(disk.written.size(), (command + 2) / 3);
     }
   }
@@ -162,6 +173,15 @@ TEST(Recovery, ACommandWithoutAVerdictEndsIt) {
     EXPECT_EQ(diagnosis.Recover(), DIS_FAILED) << command;
     EXPECT_EQ(commands, command + 1);
   }
+}
+
+TEST(Recovery, LeavesADriveAloneWhoseSectorsHaveAnotherSizeNow) {
+  PlayedDisk disk = Damaged();
+  Diagnosis diagnosis({&disk});
+  ASSERT_EQ(diagnosis.Scan(), DIS_COMPLETED);
+  disk.sectorSize = 4096;
+  EXPECT_EQ(diagnosis.Recover(), DIS_FAILED);
+  EXPECT_THAT(disk.written, IsEmpty());
 }
 
 TEST(Recovery, EachDriveHasItsOwnFindings) {

@@ -66,7 +66,6 @@ TEST(SystemDrive, IsBothDisksOfAFusionContainer) {
 TEST(FreedSpace, GoesToTheVolumeThatIsNamed) {
   Drives drives({"system", "sd-card"});
   const auto freeOn = [&](const char* drive) {
-    drives->UpdateOneDiskInfo(drives.IndexOf(drive));  // copies the volumes
     const auto record = drives.Common(drive);
     std::vector<uint64_t> sizes;
     for (const auto& volume : record->GetVolumeInfoList()) sizes.push_back(volume.freeSize);

@@ -108,6 +108,18 @@ TEST_F(CleanUp, StrikesNoOtherVolume) {
   EXPECT_EQ(logic_->InitCleanHandlers("disk9"), DRIVELOGIC_UNKNOWN_VOLUME);
 }
 
+TEST_F(CleanUp, SparesAVolumeThatIsMountedInTheTrash) {
+  const fs::path inner = MountPoint("disk1s6") / ".Trashes/501/folder/stick";
+  MakeFile(inner.parent_path() / "file", 10);
+  MakeFile(MountPoint("disk3s1") / "kept", 7);
+  Macctl("volume disk3s1 mount=" + inner.string());
+  ASSERT_TRUE(fs::exists(inner / "kept"));
+  EXPECT_EQ(Listed(List("disk1s6"))["disk1s6"], 10u);
+  Purge(List("disk1s6"));
+  EXPECT_TRUE(fs::exists(inner / "kept"));
+  EXPECT_FALSE(fs::exists(inner.parent_path() / "file"));
+}
+
 TEST_F(CleanUp, SaysWhatItCouldNotDelete) {
   const fs::path file = MountPoint("disk3s1") / ".Trashes/501/file";
   MakeFile(file, 10);

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 #include "Dev/CPL/manager.h"
 #include "Dev/Foun/digest.h"
 #include "Dev/Foun/encoding.h"
@@ -141,6 +144,21 @@ TEST_F(Banners, WhileAPictureIsMissingTheOldListStays) {
     EXPECT_EQ(Shown(), version);
     EXPECT_EQ(Downloads(), before + 1) << "the others were there";
   }
+}
+
+// The pictures of all lists have the same names.
+TEST_F(Banners, WhoeverLooksWhileAListIsReplacedSeesAWholeOne) {
+  Update(Answer("-0"));
+  std::atomic<bool> isReplaced = false;
+  std::thread user([&] {
+    while (!isReplaced) EXPECT_EQ(Shown().substr(0, 1), "-");
+  });
+  for (const std::string version : {"-1", "-2", "-3", "-4"}) {
+    Update(Answer(version));
+    EXPECT_EQ(Shown(), version);
+  }
+  isReplaced = true;
+  user.join();
 }
 
 TEST_F(Banners, ADamagedPictureBringsTheBuiltInOnesBack) {

@@ -1,9 +1,9 @@
 #include "Dev/App/DIS/DIAGFEAT/diag_feat.h"
 #include "Dev/App/DIS/DIAGFEAT/findings.h"
 #include "Dev/App/DIS/DIAGFEAT/log.h"
+#include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/export.h"
-#include "Dev/ZOR/ZORCommon/manager.h"
 
 using Command = DISPresMsg;
 
@@ -88,8 +88,8 @@ FeatureAnswer DIAGFEAT::Start(std::shared_ptr<Operation> operation, Work work) {
 }
 
 bool DIAGFEAT::NamesDrive(const Command& command) const {
-  const bool does = command.hasDiskIndex && Record(command.diskIndex) &&
-                    host_->GetDevIndexList()->IsThere(command.diskIndex);
+  const bool does = command.hasDiskIndex &&
+                    WholeDrive::At(*host_, command.diskIndex, WholeDrive::kAlsoTheSystems);
   if (!does) TP_LOG(kModule, Failure, L"There is no such drive");
   return does;
 }

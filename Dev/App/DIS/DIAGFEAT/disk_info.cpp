@@ -62,8 +62,9 @@ FeatureAnswer DIAGFEAT::DiskInfo(const DISPresMsg& command) {
   info.capacity = drive->GetCapacity();
   info.maxLBA = drive->GetMaxLBA();
   info.sectorSize = drive->GetLogicalSectorSize();
-  info.interface = InterfaceOf(host_->GetDIM()->GetIntfTypeOfDev(disk));
-  if (host_->GetDIM()->GetIntfTypeOfDev(disk) == DIM_NVME) {
+  const eDIM_IntfType type = host_->GetDIM()->GetIntfTypeOfDev(disk);
+  info.interface = InterfaceOf(type);
+  if (type == DIM_NVME) {
     info.driver =
         DriverOf(*drive, Owned<IDINVMe>(host_->GetDIM()->GetNewDiskInfo_ExtNVMe(disk)).get());
   }
@@ -85,7 +86,10 @@ FeatureAnswer DIAGFEAT::DiskInfo(const DISPresMsg& command) {
   info.extendedTestTime = answers.extendedTestTime;
   info.selfTestLog = answers.selfTestLog;
   if (!info.isLocked) {
-    const UsableVolumes volumes = FindVolume(*platform, drive->GetVolumeInfoList(), !isAtWork);
+    // A file with changed blocks waits for its recovery, also if the drive's absence has unlocked
+    // it.
+    const bool mayWrite = !isAtWork && info.integrityCheckErrors.empty();
+    const UsableVolumes volumes = FindVolume(*platform, drive->GetVolumeInfoList(), mayWrite);
     info.hasUsableVolume = volumes.areThere;
     info.hasEnoughSpace = !volumes.chosen.empty();
     info.areAllVolumesLocked = volumes.areAllLocked;

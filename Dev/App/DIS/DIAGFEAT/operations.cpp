@@ -12,7 +12,6 @@ bool Operations::CanStart() const {
 void Operations::Start(std::shared_ptr<Operation> operation, std::function<void(Operation&)> work) {
   const auto isOver = [](const auto& before) { return before->isOver.load(); };
   all_.erase(std::remove_if(all_.begin(), all_.end(), isOver), all_.end());
-  all_.push_back(operation);
   worker_.Start([this, operation, work = std::move(work)] {
     running_ = operation->scan;
     if (!AtBoundary(module_, "Start", [&] { work(*operation); })) {
@@ -21,6 +20,7 @@ void Operations::Start(std::shared_ptr<Operation> operation, std::function<void(
     operation->isOver = true;  // whoever hears of it may start the next one
     tell_(operation->last);
   });
+  all_.push_back(std::move(operation));
 }
 
 bool Operations::IsAtWork(unsigned disk) const {

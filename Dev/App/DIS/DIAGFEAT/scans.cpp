@@ -5,9 +5,9 @@
 #include "Dev/App/DIS/DIAGFEAT/history.h"
 #include "Dev/App/DIS/DIAGFEAT/log.h"
 #include "Dev/App/DIS/DIAGFEAT/volumes.h"
+#include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/texts.h"
-#include "Dev/ZOR/ZORCommon/manager.h"
 
 namespace {
 
@@ -88,17 +88,26 @@ void DIAGFEAT::_IntegrityCheckThread(Operation& scan) {
   Conclude(scan, result, !errors.empty());
 }
 
-// Null, and logged, when it can't be made. Since the command another volume may have come to this
-// place.
+// Null, and logged, when it can't be made. Since the command another drive's volume may have got
+// the name.
 std::unique_ptr<TestFile> DIAGFEAT::MakeTestFile(const Operation& scan) const {
   const auto disk = Make<ICPLDisk>(*host_->GetCPLManager());
+  const auto drive = WholeDrive::At(*host_, scan.disk, WholeDrive::kAlsoTheSystems);
+  const auto number = drive ? drive->DiskNumber() : std::nullopt;
   const std::string folder =
-      disk && host_->GetDevIndexList()->IsThere(scan.disk)
+      disk && number && HasVolume(*disk, *number, scan.volume)
           ? disk->GetMountPointFromVolString(tp_strutils::WideToMB(scan.volume))
           : "";
-  if (!folder.empty()) return TestFile::Make(folder);
-  TP_LOG(kModule, Failure, L"Failed to find the volume, error code:" << GetTalErrorCode(113));
-  return nullptr;
+  if (folder.empty()) {
+    TP_LOG(kModule, Failure, L"Failed to find the volume, error code:" << GetTalErrorCode(113));
+    return nullptr;
+  }
+  auto file = TestFile::Make(folder);
+  if (!file) {
+    TP_LOG(kModule, Failure,
+           L"Failed to create handle " << scan.disk << L", error code:" << GetTalErrorCode(115));
+  }
+  return file;
 }
 
 FeatureAnswer DIAGFEAT::StartRecovery(const DISPresMsg& command) {

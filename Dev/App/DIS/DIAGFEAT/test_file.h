@@ -12,7 +12,7 @@ inline constexpr uint64_t kTestFileSize = 1 << 30;
 // Removed at the end.
 class TestFile {
  public:
-  // A new one, with a name of its own. Null, and logged, when it can't be made.
+  // A new one, with a name of its own. Null when it can't be made.
   static std::unique_ptr<TestFile> Make(const std::string& folder);
   ~TestFile();
   TestFile(const TestFile&) = delete;

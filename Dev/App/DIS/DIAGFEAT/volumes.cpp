@@ -48,3 +48,13 @@ UsableVolumes FindVolume(ICPLDisk& disk, const std::vector<Volume>& volumes, boo
   }
   return usable;
 }
+
+bool HasVolume(ICPLDisk& disk, unsigned char diskNumber, const std::wstring& name) {
+  std::vector<CPLVolumeInfo> volumes;
+  disk.GetDiskVolumeList(volumes, diskNumber, true, false);
+  const auto isIt = [&](const CPLVolumeInfo& volume) { return volume.bsdName == name; };
+  return std::any_of(volumes.begin(), volumes.end(), [&](const CPLVolumeInfo& volume) {
+    const auto& inside = volume.apfsVolumes;
+    return isIt(volume) || std::any_of(inside.begin(), inside.end(), isIt);
+  });
+}

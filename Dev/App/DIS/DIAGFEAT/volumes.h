@@ -18,3 +18,6 @@ struct UsableVolumes {
 // room.
 UsableVolumes FindVolume(ICPLDisk& disk, const std::vector<IDIComm::VOLUME_INFO>& volumes,
                          bool mayWrite);
+
+// Whether the disk of this number has the volume now.
+bool HasVolume(ICPLDisk& disk, unsigned char diskNumber, const std::wstring& name);
