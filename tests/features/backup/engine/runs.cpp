@@ -145,6 +145,23 @@ TEST_F(BackupEngine, ALinkOnTheTargetLeadsNoCopyOutOfTheBackup) {
   EXPECT_EQ(Read(card.mountPoint / "elsewhere/a"), "somebody's");
 }
 
+// Two volumes of the drive have backups of the folder.
+TEST_F(BackupEngine, TheNewestCopyComesBack) {
+  const Volume store = Named("Store"), photos = Named("Photos"), card = Named("CARD");
+  const fs::path file = card.mountPoint / "2023/a";
+  for (const auto& [older, newest] : {std::pair(photos, store), std::pair(store, photos)}) {
+    Write(file, "an old and long text");
+    fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    BackUp(older, {{file.parent_path(), "", ""}});
+    Write(file, "the newest");
+    BackUp(newest, {{file.parent_path(), "", ""}});
+    fs::remove(file);
+    EXPECT_EQ(Restore(kCard, Listed(kCard)).errType, BRFeatMsg::kDone);
+    EXPECT_EQ(Read(file), "the newest");
+    for (const Volume& target : {store, photos}) fs::remove_all(Root(target) / "Volumes");
+  }
+}
+
 TEST_F(BackupEngine, ARestoreOverwritesNothingThatWasNotOffered) {
   const Volume store = Named("Store"), card = Named("CARD");
   const fs::path folder = card.mountPoint / "2023";

@@ -60,6 +60,8 @@ class SameNames : public BackupEngine {
 
 TEST_F(SameNames, EachFileGoesBackToItsOwnVolume) {
   EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  Mount({"usb-sata"});
+  EXPECT_EQ(Listed(kPortable).folders.size(), 1) << "not those of the other one";
   Mount({"usb-sata", "sd-card"});
   ASSERT_EQ(Folder(portable_), chosen_[0].path) << "they have changed places";
   ExpectOwnFilesBack();
@@ -68,7 +70,6 @@ TEST_F(SameNames, EachFileGoesBackToItsOwnVolume) {
 
   Mount({"usb-sata"});
   EXPECT_EQ(BackUp(store_, {chosen_[0]}).errType, BRFeatMsg::kInaccessible) << "it is another one";
-  EXPECT_EQ(Listed(kPortable).folders.size(), 1) << "not those of the other one";
   EXPECT_EQ(BackUp(store_, {chosen_[1]}).errType, BRFeatMsg::kDone);
   Mount({"sd-card", "usb-sata"});
   ExpectOwnCopies();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <tuple>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/folder_comparison.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
@@ -218,9 +219,8 @@ bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const BackupTarget
 
 void RestoreMgr::Offer(const fs::path& destination, Item item) {
   const auto [known, isNew] = items_.try_emplace(destination, item);
-  if (isNew) return;
-  const Item& other = known->second;
-  if (other.modifiedTime < item.modifiedTime || other.size < item.size) known->second = item;
+  const auto rank = [](const Item& each) { return std::tie(each.modifiedTime, each.size); };
+  if (!isNew && rank(known->second) < rank(item)) known->second = item;
 }
 
 void RestoreMgr::CountFiles(std::vector<Entry>& entries) const {
