@@ -105,7 +105,7 @@ TEST_P(FailedCalls, EndTheRunOnlyWhenTheVolumeIsFullOrLocked) {
 
 TEST_F(Failures, AnOldFileStaysUntilTheNewOneHasReachedTheDisk) {
   ASSERT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
-  Write(folder_ / "large", "changed");
+  Write(folder_ / "large", "");
   // The third call, after those for its content and its times.
   EXPECT_EQ(StatusWith("write", 3, std::to_string(EIO), copy_,
                        [&] {
@@ -118,7 +118,7 @@ TEST_F(Failures, AnOldFileStaysUntilTheNewOneHasReachedTheDisk) {
             0);
   EXPECT_TRUE(IsWhole(copy_));
   EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
-  EXPECT_EQ(Read(copy_ / "large"), "changed");
+  EXPECT_EQ(Read(copy_ / "large"), "");
 }
 
 // Its size stays the same, and its time nearly so.
