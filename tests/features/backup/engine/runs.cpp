@@ -78,6 +78,10 @@ TEST_F(BackupEngine, AChosenLinkIsCopiedBesideTheFolderAroundIt) {
   EXPECT_EQ(BackUp(store, {{folder, "", ""}, {link, "", ""}}).errType, BRFeatMsg::kDone);
   EXPECT_EQ(Read(Root(store).string() + folder.string() + "/a"), "a");
   EXPECT_EQ(Read(Root(store).string() + link.string() + "/b"), "b");
+
+  fs::remove(link / "b");
+  EXPECT_EQ(Restore(kCard, Listed(kCard)).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(link / "b"), "b");
 }
 
 TEST_F(BackupEngine, OnlyTheChosenKindsAreCopied) {

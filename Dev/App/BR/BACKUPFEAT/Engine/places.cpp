@@ -111,9 +111,7 @@ bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner) {
   fs::path folder = inner.path;
   if (outer.volGuid != inner.volGuid) return false;
   while (folder != top) {
-    std::error_code gone;
-    const bool isSeen = folder.has_relative_path() && disk.IsPathEligible(UTF8ToWide(folder)) &&
-                        !fs::is_symlink(folder, gone);
+    const bool isSeen = folder.has_relative_path() && disk.IsPathEligible(UTF8ToWide(folder));
     if (!isSeen) return false;
     folder = folder.parent_path();
   }

@@ -59,8 +59,8 @@ ghc::filesystem::path VolumeRoot(const std::string& path);
 bool IsStillMounted(ICPLDisk& disk, const std::string& volumeGuid,
                     const ghc::filesystem::path& mountPoint);
 
-// Whether a backup of `outer` has all that one of `inner` has. Hidden folders and links are only
-// backed up when they are chosen themselves.
+// Whether a backup of `outer` has all that one of `inner` has. Hidden folders are only backed up
+// when they are chosen themselves.
 bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner);
 
 // Fills in the UUIDs of the volumes on which the chosen folders lie. One below /Volumes keeps the
