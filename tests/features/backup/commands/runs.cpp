@@ -22,6 +22,7 @@ TEST_F(BackupFeature, RefusesWhatCannotBeBackedUp) {
       {10, gone, 15, 2},
       {4, Chosen("system", unmounted, {}), 5, 2},
       {4, Chosen("sata", store, {{"/Volumes/Work/../../etc", "", ""}}), 5, 2},
+      {4, Chosen("sata", store, {{"//Volumes/Work", "", ""}}), 5, 2},
       {5, Chosen("sata", store, {{"relative", "", ""}}), 6, 2},
       {6, Chosen("sata", store, {}), 14, 2},  // nothing is chosen for it
       {12, {}, 18, 2},

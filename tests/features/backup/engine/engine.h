@@ -73,8 +73,10 @@ class PlayedFeature : public IRunFeature {
       const auto eligible = restore.FilterEligibleRestorePaths(kSerial, volume, listed);
       folders.insert(folders.end(), eligible.begin(), eligible.end());
     }
-    return restore.ValidateAndGetRestoreInformation(folders, drives[target], drives[source],
-                                                    others);
+    const bool isMade =
+        restore.ValidateAndGetRestoreInformation(folders, drives[target], drives[source], others);
+    if (onceListed) std::exchange(onceListed, nullptr)();
+    return isMade;
   }
 
   // The next final answers, and how often progress was told until then.
@@ -98,7 +100,7 @@ class PlayedFeature : public IRunFeature {
     return found;
   }
 
-  std::function<void()> whileCopying;  // once
+  std::function<void()> whileCopying, onceListed;  // once
   std::vector<int> progress;
   std::set<std::string> scheduled;
 

@@ -3,6 +3,7 @@
 
 #include <cerrno>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/file_copy.h"
 #include "tests/features/backup/engine/engine.h"
 #include "tests/support/file_faults.h"
 
@@ -102,6 +103,51 @@ TEST_P(FailedCalls, EndTheRunOnlyWhenTheVolumeIsFullOrLocked) {
   EXPECT_TRUE(IsWhole(copy_));
 }
 
+TEST_F(Failures, AnOldFileStaysUntilTheNewOneHasReachedTheDisk) {
+  ASSERT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  Write(folder_ / "large", "");
+  // The third call, after those for its content and its times.
+  EXPECT_EQ(StatusWith("write", 3, std::to_string(EIO), copy_,
+                       [&] {
+                         PlayedFeature feature;
+                         BackupMgr runs(feature);
+                         runs.Start(BackupOrder{
+                             BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, chosen_)}});
+                         feature.Await();
+                       }),
+            0);
+  EXPECT_TRUE(IsWhole(copy_));
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(copy_ / "large"), "");
+}
+
+// Its size stays the same, and its time nearly so.
+TEST_F(Failures, AFileThatIsWrittenWhileItIsCopiedIsCopiedAgain) {
+  const auto time = fs::last_write_time(folder_ / "large");
+  feature.whileCopying = [&] {
+    std::fstream(folder_ / "large") << "changed";
+    fs::last_write_time(folder_ / "large", time + std::chrono::seconds(1));
+  };
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(copy_ / "large").substr(0, 7), "changed");
+}
+
+// It would lie on the start-up disk, and the drive would come back under another name.
+TEST_F(Failures, NoFolderIsMadeInPlaceOfADrive) {
+  const auto disk = Make<ICPLDisk>(feature.Platform());
+  const fs::path root = Root(store_);
+  Macctl("detach sata");
+  for (const auto direction : {FileCopy::Direction::Backup, FileCopy::Direction::Restore}) {
+    std::atomic<bool> stop{false};
+    RunProgress progress(stop, [](const BRFeatMsg&) {});
+    FileCopy copy(*disk, progress, direction, {card_.mountPoint, ""}, {root, ""});
+    EXPECT_FALSE(copy.MakeFolder(folder_, copy_));
+    EXPECT_EQ(progress.Reason(), BRFeatMsg::kInaccessible);
+    EXPECT_FALSE(fs::exists(store_.mountPoint));
+  }
+}
+
 TEST_F(Failures, AStopEndsTheRunAndAllThatWait) {
   const BackupOrder manual{BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, chosen_)}};
   BackupOrder automatic = manual;
@@ -136,6 +182,7 @@ TEST_F(Failures, WhatCannotBeReachedIsNoSuccess) {
   const Volume extra = Named("Extra");
   Macctl("volume " + extra.device + " encrypted=1 locked=1");
   EXPECT_EQ(BackUp(extra, chosen_).errType, BRFeatMsg::kVolumeLocked);
+  EXPECT_EQ(BackUp(store_, {{"/etc/../etc/skel", "", ""}}).errType, BRFeatMsg::kInaccessible);
   Macctl("detach sd-card");
   EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kInaccessible);
 }

@@ -1,5 +1,6 @@
 // Backups and restores from their order to their final answer.
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/file_selection.h"
 #include "tests/features/backup/engine/engine.h"
 
 using testing::ElementsAre;
@@ -36,6 +37,7 @@ TEST_F(BackupEngine, CopiesWhatIsNewOrChangedAndBringsItBack) {
   // Only the chosen one of the changed files is overwritten.
   Write(folder / "a.jpg", "spoilt");
   Write(folder / "a..c.txt", "new work");
+  fs::permissions(folder / "a.jpg", fs::perms::owner_read);
   List list = Listed(kCard);
   ASSERT_EQ(list.folders.size(), 1);
   EXPECT_EQ(list.folders[0].restoreVolumeStatus, RESTORE_POSSIBLE);
@@ -47,6 +49,7 @@ TEST_F(BackupEngine, CopiesWhatIsNewOrChangedAndBringsItBack) {
   EXPECT_EQ(answer.respType, BRFeatMsg::BR_RESP_RESTORE_RESULT);
   EXPECT_EQ(answer.errType, BRFeatMsg::kDone);
   EXPECT_EQ(Read(folder / "a.jpg"), "a new picture");
+  EXPECT_EQ(fs::status(folder / "a.jpg").permissions(), fs::perms::owner_read) << "as it was";
   EXPECT_EQ(Read(folder / "a..c.txt"), "new work");
   EXPECT_EQ(Read(folder / "May/b.txt"), "text");
 }
@@ -60,6 +63,25 @@ TEST_F(BackupEngine, ADriveThatHoldsItsOwnBackupsIsNotCopiedIntoItself) {
   const fs::path copy = Root(store).string() + store.mountPoint.string();
   EXPECT_EQ(Read(copy / "a.txt"), "a");
   EXPECT_FALSE(fs::exists(copy / Root(store).parent_path().filename()));
+
+  BackUp(store, {{copy, "", ""}});
+  EXPECT_FALSE(fs::exists(Root(store).string() + copy.string() + "/a.txt"));
+}
+
+// Links to folders are passed over, unless they are chosen themselves.
+TEST_F(BackupEngine, AChosenLinkIsCopiedBesideTheFolderAroundIt) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path folder = card.mountPoint / "2023", link = folder / "pictures";
+  Write(folder / "a", "a");
+  Write(card.mountPoint / "elsewhere/b", "b");
+  fs::create_directory_symlink(card.mountPoint / "elsewhere", link);
+  EXPECT_EQ(BackUp(store, {{folder, "", ""}, {link, "", ""}}).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(Root(store).string() + folder.string() + "/a"), "a");
+  EXPECT_EQ(Read(Root(store).string() + link.string() + "/b"), "b");
+
+  fs::remove(link / "b");
+  EXPECT_EQ(Restore(kCard, Listed(kCard)).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(link / "b"), "b");
 }
 
 TEST_F(BackupEngine, OnlyTheChosenKindsAreCopied) {
@@ -72,6 +94,30 @@ TEST_F(BackupEngine, OnlyTheChosenKindsAreCopied) {
   EXPECT_EQ(Read(copy / "b.mov"), "b.mov");
   EXPECT_FALSE(fs::exists(copy / "c.txt"));
   EXPECT_FALSE(fs::exists(copy / "empty"));
+}
+
+// Its copy is there, but a file system may list it under another form of the name.
+TEST_F(BackupEngine, ANewNameWithAnUnchangedCopyAndRecordIsNotCopied) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path folder = card.mountPoint / "2023", copy = Root(store).string() + folder.string();
+  Write(folder / "a", "text");
+  BackUp(store, {{folder, "", ""}});
+  const auto disk = Make<ICPLDisk>(feature.Platform());
+  FileSelection selection(*disk, *FindTarget(*disk, {store.device, "", store.uuid}), {MIME_ALL});
+  FolderContainer entries;
+  entries.Scan(*disk, folder);
+  const FileInfo& file = entries.files.at("a");
+
+  const auto isTaken = [&](uint64_t size, FileTime time) {
+    FolderChanges changes{folder, copy, {{"a", size, time, true}}, {}, false};
+    selection.Apply(changes, card.uuid);
+    return !changes.files.empty();
+  };
+  EXPECT_FALSE(isTaken(file.size, file.modifiedTime));
+  EXPECT_TRUE(isTaken(file.size, file.modifiedTime + std::chrono::seconds(1)));
+  EXPECT_TRUE(isTaken(file.size + 1, file.modifiedTime));
+  fs::remove(copy / "a");
+  EXPECT_TRUE(isTaken(file.size, file.modifiedTime)) << "the copy is lost";
 }
 
 // What was a folder at the last backup is a file by now, and the other way round.
@@ -103,6 +149,23 @@ TEST_F(BackupEngine, ALinkOnTheTargetLeadsNoCopyOutOfTheBackup) {
   EXPECT_EQ(Read(card.mountPoint / "elsewhere/a"), "somebody's");
 }
 
+// Two volumes of the drive have backups of the folder.
+TEST_F(BackupEngine, TheNewestCopyComesBack) {
+  const Volume store = Named("Store"), photos = Named("Photos"), card = Named("CARD");
+  const fs::path file = card.mountPoint / "2023/a";
+  for (const auto& [older, newest] : {std::pair(photos, store), std::pair(store, photos)}) {
+    Write(file, "an old and long text");
+    fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    BackUp(older, {{file.parent_path(), "", ""}});
+    Write(file, "the newest");
+    BackUp(newest, {{file.parent_path(), "", ""}});
+    fs::remove(file);
+    EXPECT_EQ(Restore(kCard, Listed(kCard)).errType, BRFeatMsg::kDone);
+    EXPECT_EQ(Read(file), "the newest");
+    for (const Volume& target : {store, photos}) fs::remove_all(Root(target) / "Volumes");
+  }
+}
+
 TEST_F(BackupEngine, ARestoreOverwritesNothingThatWasNotOffered) {
   const Volume store = Named("Store"), card = Named("CARD");
   const fs::path folder = card.mountPoint / "2023";
@@ -114,6 +177,10 @@ TEST_F(BackupEngine, ARestoreOverwritesNothingThatWasNotOffered) {
   Write(folder / "a", "new work");
   EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone);
   EXPECT_EQ(Read(folder / "a"), "new work") << "it was missing when the list was made";
+  fs::remove(folder / "a");
+  feature.onceListed = [&] { Write(folder / "a", "new work"); };
+  EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(folder / "a"), "new work") << "it came when the run had begun";
 
   // A message of somebody who has other plans.
   list = Listed(kCard);

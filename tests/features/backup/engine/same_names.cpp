@@ -60,6 +60,8 @@ class SameNames : public BackupEngine {
 
 TEST_F(SameNames, EachFileGoesBackToItsOwnVolume) {
   EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  Mount({"usb-sata"});
+  EXPECT_EQ(Listed(kPortable).folders.size(), 1) << "not those of the other one";
   Mount({"usb-sata", "sd-card"});
   ASSERT_EQ(Folder(portable_), chosen_[0].path) << "they have changed places";
   ExpectOwnFilesBack();
@@ -68,10 +70,37 @@ TEST_F(SameNames, EachFileGoesBackToItsOwnVolume) {
 
   Mount({"usb-sata"});
   EXPECT_EQ(BackUp(store_, {chosen_[0]}).errType, BRFeatMsg::kInaccessible) << "it is another one";
-  EXPECT_EQ(Listed(kPortable).folders.size(), 1) << "not those of the other one";
   EXPECT_EQ(BackUp(store_, {chosen_[1]}).errType, BRFeatMsg::kDone);
   Mount({"sd-card", "usb-sata"});
   ExpectOwnCopies();
+}
+
+// While another volume's files are copied, nobody reads from the card.
+TEST_F(SameNames, ACardThatIsExchangedMeanwhileIsNotTakenForTheOther) {
+  Macctl("volume " + Named("Photos").device + " name=Album");
+  Macctl("detach sata");
+  Macctl("attach sata");
+  const Volume album = Named("Album");
+  const PATH_INFO first{album.mountPoint / "first", "", album.uuid};
+  Write(fs::path(first.path) / "large", std::string(8 << 20, 'l'));
+  Mount({"sd-card"});
+  ASSERT_EQ(BackUp(store_, {first, chosen_[0]}).errType, BRFeatMsg::kDone);
+
+  Write(Folder(card_) / "1.jpg", "card, changed");
+  Write(fs::path(first.path) / "large", std::string(9 << 20, 'l'));
+  feature.whileCopying = [&] { Mount({"usb-sata"}); };
+  EXPECT_EQ(BackUp(store_, {first, chosen_[0]}).errType, BRFeatMsg::kInaccessible);
+  EXPECT_EQ(Read(target_.root.string() + chosen_[0].path + "/1.jpg"), "card");
+
+  Mount({"sd-card"});
+  fs::remove(Folder(card_) / "1.jpg");
+  List list = Listed(kCard);
+  feature.onceListed = [&] {
+    Mount({"usb-sata"});
+    fs::remove(Folder(portable_) / "1.jpg");
+  };
+  EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kInaccessible);
+  EXPECT_FALSE(fs::exists(Folder(portable_) / "1.jpg"));
 }
 
 TEST_F(SameNames, AKillBetweenTwoMovesDoesNotMixThemUp) {

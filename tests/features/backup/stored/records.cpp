@@ -55,6 +55,14 @@ TEST_F(BackupRecords, FollowTheVolumeAndAreReplaced) {
   EXPECT_EQ(ReadWholeFile(path)->find("SQLite format"), std::string::npos);
 }
 
+// The file beside this one has nothing but the key and the form that theirs have.
+TEST_F(BackupRecords, DatabasesOfFormerVersionsStay) {
+  fs::copy_file(FORMER_DATABASE, path);
+  BRDBMgr database(*disk, path);
+  EXPECT_TRUE(database.Init());
+  EXPECT_FALSE(database.IsNew());
+}
+
 // More than one statement can ask for.
 TEST_F(BackupRecords, AnyNumberCanBeAskedFor) {
   std::vector<FileChange> files;

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
 #include "mac/files.h"
@@ -40,8 +41,11 @@ class File {
 };
 
 // A file beside `to` that doesn't exist yet. -1: errno.
+//
+// The service of another user may work in the same folder, and take the file for left behind. So no
+// process ever uses a name of another one's: it would put half a file into place.
 int OpenBeside(const fs::path& to, mode_t mode, std::string& path) {
-  static std::atomic<unsigned> last{0};
+  static std::atomic<uint64_t> last{static_cast<uint64_t>(getpid()) << 32};
   for (;;) {
     path = (to.parent_path() / (kUnfinished + std::to_string(++last))).string();
     const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
@@ -102,7 +106,12 @@ FileCopy::FileCopy(ICPLDisk& disk, RunProgress& progress, Direction direction, S
       progress_(progress),
       direction_(direction),
       source_(std::move(source)),
-      target_(std::move(target)) {}
+      target_(std::move(target)) {
+  for (const Side* side : {&source_, &target_}) {
+    if (progress_.IsEnded()) return;
+    if (!IsStillMounted(disk_, side->volume, VolumeRoot(side->base))) EndWithout(*side);
+  }
+}
 
 bool FileCopy::CopyFile(const fs::path& from, const fs::path& to, bool isNew) {
   if (progress_.IsEnded()) return false;
@@ -240,9 +249,15 @@ bool FileCopy::Failed(const fs::path& path) {
   return false;
 }
 
-// Then the run ends. A volume that is being locked is unmounted first.
+// Then the run ends.
 bool FileCopy::HasGone(const Side& side) {
   if (Exists(side.base)) return false;
+  EndWithout(side);
+  return true;
+}
+
+// A volume that is being locked is unmounted first.
+void FileCopy::EndWithout(const Side& side) {
   const bool locked =
       !side.volume.empty() && disk_.IsVolumeLocked(tp_strutils::UTF8ToWide(side.volume));
   if (locked) {
@@ -253,5 +268,4 @@ bool FileCopy::HasGone(const Side& side) {
               "Failed to copy file because target/src drive is inaccessible.");
   }
   progress_.End(locked ? BRFeatMsg::kVolumeLocked : BRFeatMsg::kInaccessible);
-  return true;
 }

@@ -29,6 +29,8 @@ class FileCopy {
   };
   enum class Direction { Backup, Restore };
 
+  // Ends the run when another volume has come in the place of one of them since the files were
+  // found. Later that can't happen unnoticed: something is read and written all the time.
   FileCopy(ICPLDisk& disk, RunProgress& progress, Direction direction, Side source, Side target);
 
   // What is in the way of a new file has come there only lately: a backup replaces it, a restore
@@ -51,6 +53,7 @@ class FileCopy {
   bool MoveAside(const ghc::filesystem::path& path) const;
   bool Failed(const ghc::filesystem::path& path);
   bool HasGone(const Side& side);
+  void EndWithout(const Side& side);
 
   ICPLDisk& disk_;
   RunProgress& progress_;

@@ -43,12 +43,11 @@ void FileSelection::LeaveOutRecorded(FolderChanges& changes, const std::string& 
     record.volumeGuid = volumeGuid;
     return record;
   };
-  const auto hasCopy = [&](const File& file) {
-    return file.isNew && fs::file_size(changes.counterpart / file.name, missing) == file.size;
-  };
   std::vector<FileChange> copied;
   for (const File& file : changes.files) {
-    if (hasCopy(file)) copied.push_back(recordOf(file));
+    const bool hasCopy =
+        file.isNew && fs::file_size(changes.counterpart / file.name, missing) == file.size;
+    if (hasCopy) copied.push_back(recordOf(file));
   }
   if (copied.empty()) return;
 
@@ -56,6 +55,6 @@ void FileSelection::LeaveOutRecorded(FolderChanges& changes, const std::string& 
   TakeOut(changes.files, [&](const File& file) {
     const auto record = known.find(records_.KeyOf(recordOf(file)));
     return record != known.end() && record->second.size == file.size &&
-           record->second.modifiedTime >= file.modifiedTime && hasCopy(file);
+           record->second.modifiedTime >= file.modifiedTime;
   });
 }

@@ -89,15 +89,21 @@ eFOLDER_RELATION GetFolderRelation(const fs::path& first, const fs::path& second
 
 bool IsWholePath(const std::string& folder) {
   const fs::path path = folder;
-  return path.is_absolute() && std::none_of(path.begin(), path.end(), [](const fs::path& element) {
-           return element == "." || element == "..";
-         });
+  return path.is_absolute() && path.lexically_normal().native() == folder;
 }
 
 bool IsOnOwnVolume(const std::string& path) { return path.rfind(kVolumes, 0) == 0; }
 
 fs::path VolumeRoot(const std::string& path) {
   return IsOnOwnVolume(path) ? path.substr(0, path.find('/', sizeof kVolumes - 1)) : "/";
+}
+
+bool IsStillMounted(ICPLDisk& disk, const std::string& volumeGuid, const fs::path& mountPoint) {
+  if (volumeGuid.empty() || !IsOnOwnVolume(mountPoint)) return true;
+  std::string now;
+  disk.GetDriveLetterFromVolumeGUID(now, volumeGuid);
+  // /Volumes has a link to the start-up disk, too.
+  return now == mountPoint || (!now.empty() && !IsOnOwnVolume(now));
 }
 
 bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner) {

@@ -44,8 +44,8 @@ enum eFOLDER_RELATION : uint8_t {
 eFOLDER_RELATION GetFolderRelation(const ghc::filesystem::path& first,
                                    const ghc::filesystem::path& second);
 
-// Whether a folder may be backed up: an absolute path without "." and "..", since its copy would
-// lie elsewhere. Commands refuse others.
+// Whether a folder may be backed up: an absolute path in its shortest form, without "..", "." and
+// "//". The copy of any other might lie in the place of somebody else's. Commands refuse them.
 bool IsWholePath(const std::string& folder);
 
 // Whether it lies on a volume of its own below /Volumes; others are on the start-up disk.
@@ -53,6 +53,11 @@ bool IsOnOwnVolume(const std::string& path);
 
 // Its mount point, or "/".
 ghc::filesystem::path VolumeRoot(const std::string& path);
+
+// Whether the volume below /Volumes is still the one with this UUID, if one is known. Another one
+// of the same name may have come in its place.
+bool IsStillMounted(ICPLDisk& disk, const std::string& volumeGuid,
+                    const ghc::filesystem::path& mountPoint);
 
 // Whether a backup of `outer` has all that one of `inner` has. Hidden folders are only backed up
 // when they are chosen themselves.

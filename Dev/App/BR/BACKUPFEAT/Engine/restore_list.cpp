@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <tuple>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/folder_comparison.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
@@ -198,7 +199,9 @@ eRESTORE_VOLUME_STATUS RestoreMgr::Validate(Entry& entry, Search& search) {
 }
 
 bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const BackupTarget& target) {
-  const auto shared = std::make_shared<const Entry>(entry);
+  const auto shared = std::make_shared<Entry>(entry);
+  // Of the volume to which it goes: that may have come in place of its own.
+  disk_->GetVolumeGUIDFromDriveLetter(entry.srcDriveLetter, shared->srcPathInfo.volGuid);
   FolderComparison comparison(platform_, stop_);
   comparison.Exclude(target.root / "Volumes");  // each volume has an entry of its own
   if (removesLeftBehind_) comparison.RemoveLeftBehind();
@@ -216,9 +219,8 @@ bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const BackupTarget
 
 void RestoreMgr::Offer(const fs::path& destination, Item item) {
   const auto [known, isNew] = items_.try_emplace(destination, item);
-  if (isNew) return;
-  const Item& other = known->second;
-  if (other.modifiedTime < item.modifiedTime || other.size < item.size) known->second = item;
+  const auto rank = [](const Item& each) { return std::tie(each.modifiedTime, each.size); };
+  if (!isNew && rank(known->second) < rank(item)) known->second = item;
 }
 
 void RestoreMgr::CountFiles(std::vector<Entry>& entries) const {

@@ -76,7 +76,9 @@ void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen) {
   for (PATH_INFO& folder : folders) {
     while (folder.path.size() > 1 && folder.path.back() == '/') folder.path.pop_back();
     const bool isCovered = std::any_of(sources_.begin(), sources_.end(), [&](const Source& source) {
-      return Covers(*disk_, source.folder, folder);
+      // Not so for a link that leads elsewhere: it is passed over, unless it is chosen itself.
+      return Covers(*disk_, source.folder, folder) &&
+             GetFolderRelation(source.folder.path, folder.path) <= FR_CONTAINS;
     });
     if (isCovered || !IsWholePath(folder.path)) continue;
     const auto [volume, isNew] = locked.try_emplace(folder.volGuid);
