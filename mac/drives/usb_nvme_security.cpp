@@ -94,8 +94,9 @@ void DemandReader(const Drive& drive) {
 void ChangeFinger(Drive& drive, const Transfer& data, FingerCommand command) {
   constexpr std::uint64_t kSlots = 4;
   DemandReader(drive);
-  if (Little(data.Take(4), 4) >= kSlots) throw Refused();
-  RunFinger(drive, command);
+  const std::uint64_t slot = Little(data.Take(4), 4);
+  if (slot >= kSlots) throw Refused();
+  RunFinger(drive, command, slot);
 }
 
 void EnrolFinger(Drive& drive, const Transfer& data) {
@@ -158,6 +159,7 @@ void DescribeSecurity(const Drive& drive, Value& report) {
   report.set("mode", tcg::SetupOf(processor.tables()).mode);
   report.set("session", processor.SessionOpen());
   report.set("wrongPasswords", processor.WrongPasswords());
+  if (drive.Is("fingerprint")) report.set("fingers", FingersOf(drive));
 }
 
 // Whoever sets the drive up from outside also ends what was going on.

@@ -1,7 +1,9 @@
 // The fingerprints that open a drive beside its password.
 
 #include <map>
+#include <mutex>
 
+#include "Dev/BL/PORTLOGIC/relinks.h"
 #include "Dev/BL/PORTLOGIC/rira_manager.h"
 #include "Dev/Foun/logger.h"
 #include "mac/clock.h"
@@ -22,26 +24,124 @@ const std::map<uint32_t, IPSSD::eFpState> kStates = {
     {Reader::eFP_CommandRunning, IPSSD::eFpState_Progress},
 };
 
+// The last enrolment at a reader. The reader says the same when it rests and when it has just taken
+// a finger, so somebody has to know which it is.
+class Enrolment {
+ public:
+  Enrolment() = default;
+  explicit Enrolment(unsigned slot) : slot_(slot), isUnderWay_(true), lastAsked_(mac::Uptime()) {}
+
+  // What a status of the reader means. None: the same as before. No change: nobody knows it.
+  std::optional<IPSSD::eFpState> Follow(uint32_t status) {
+    lastAsked_ = mac::Uptime();
+    if (isBroken_) return IPSSD::eFpState_Cancelled;
+    if (std::exchange(lastStatus_, status) == status) return std::nullopt;
+    const auto known = kStates.find(status);
+    if (known == kStates.end()) return IPSSD::eFpState_NoChange;
+    if (IsProgress(known->second)) return known->second;
+    return std::exchange(isUnderWay_, false) ? known->second : IPSSD::eFpState_Cancelled;
+  }
+
+  // Another request ends it.
+  void Break() { isBroken_ |= std::exchange(isUnderWay_, false); }
+
+  bool IsFollowed() const {
+    constexpr std::chrono::seconds kPatience{5};  // with one who asks no more
+    return isUnderWay_ && mac::Uptime() - lastAsked_ < kPatience;
+  }
+  bool IsUnderWay() const { return isUnderWay_; }
+  unsigned Slot() const { return slot_; }
+
+  static bool IsProgress(IPSSD::eFpState state) {
+    return state == IPSSD::eFpState_Progress || state == IPSSD::eFpState_ThirdStep;
+  }
+
+ private:
+  unsigned slot_ = 0;
+  uint32_t lastStatus_ = 0;
+  bool isUnderWay_ = false, isBroken_ = false;
+  std::chrono::microseconds lastAsked_{};
+};
+
+// Of all managers of the process, by device: a drive that comes back from a relink has none.
+std::mutex s_mutex;
+std::map<std::string, Enrolment> s_enrolments;
+
+template <class Work>
+auto AtReader(const Drive& drive, Work work) {
+  const std::lock_guard lock(s_mutex);
+  return work(s_enrolments[DeviceOf(drive.index)]);
+}
+
+// What is left to do on the drive. If that fails, the enrolment has ended all the same.
+void EndEnrolment(const char* operation, Drive& drive, Reader::eFP_Status status,
+                  IPSSD::eFpState state) {
+  if (status == Reader::eFP_EnrollFailed) {
+    Done(operation, "Failed to cancel the enroll",
+         [&] { return drive->CancelToEnrollFingerprint(); });
+  } else if (state == IPSSD::eFpState_Done) {
+    const unsigned slot = AtReader(drive, [](const Enrolment& ended) { return ended.Slot(); });
+    Done(operation, "Failed to set fingerprint name",
+         [&] { return drive->SetFingerprintInfo(slot, "Fingerprint" + std::to_string(slot + 1)); });
+  }
+}
+
+// For a second at most. A status is told once, a new one that nobody knows not at all.
+int AwaitEnrolment(Drive& drive, IPSSD::eFpState& state) {
+  constexpr char kOperation[] = "FP_EnrollState";
+  for (int reads = 10; reads > 0; --reads) {
+    auto status = static_cast<Reader::eFP_Status>(0);
+    if (const int result = drive->GetFingerprintEnrollStatus(status); result != 1) return result;
+    const auto news = AtReader(drive, [&](Enrolment& followed) { return followed.Follow(status); });
+    if (news && *news != IPSSD::eFpState_NoChange) {
+      EndEnrolment(kOperation, drive, status, *news);
+      state = *news;
+      return 1;
+    }
+    if (news) TP_LOG_AS(kOperation, kModule, Failure, L"Unknown FP status");
+    mac::Sleep(std::chrono::milliseconds(100));
+  }
+  state = IPSSD::eFpState_NoChange;
+  return 1;
+}
+
+// Whether the reader waits for a finger, maybe for a process that has ended.
+bool IsEnrolling(Drive& drive) {
+  if (AtReader(drive, [](const Enrolment& last) { return last.IsUnderWay(); })) return true;
+  auto status = Reader::eFP_CommandEnded;
+  if (drive->GetFingerprintEnrollStatus(status) != 1) return false;
+  const auto known = kStates.find(status);
+  return known != kStates.end() && Enrolment::IsProgress(known->second);
+}
+
 // A slot without a name is free. That it keeps its name is no failure of the removal.
 void ClearName(const char* operation, Drive& drive, unsigned slot) {
   Done(operation, "Failed to set fingerprint name",
        [&] { return drive->SetFingerprintInfo(slot, ""); });
 }
 
-// 1 also when there was none; `removed` tells.
-int RemoveEnrolled(Drive& drive, unsigned slot, bool& removed) {
-  bool enrolled = false;
-  drive->GetFingerprintStatus(slot, enrolled);
-  const int result = enrolled ? drive->RemoveFingerprint(slot) : 1;
-  removed = enrolled && result == 1;
+// False: the drive has no reader.
+bool HasSlot(Drive& drive, unsigned slot) {
+  bool isMarked = false;
+  return drive->GetFingerprintStatus(slot, isMarked) == 1;
+}
+
+// Whether the slot is marked as used or not: the drive's table misses a finger whose enrolment
+// nobody followed to its end.
+int RemoveOne(const char* operation, Drive& drive, unsigned slot) {
+  if (!HasSlot(drive, slot)) return 1;
+  const int result = drive->RemoveFingerprint(slot);
+  if (result == 1) ClearName(operation, drive, slot);
   return result;
 }
 
+}  // namespace
+
 // Ends at the first failure, before any name is cleared.
-int RemoveAll(const char* operation, Drive& drive) {
+int RemoveAllFingerprints(const char* operation, Drive& drive) {
   for (unsigned slot = 0; slot < Reader::kFingerprintSlots; ++slot) {
-    bool removed = false;
-    if (const int result = RemoveEnrolled(drive, slot, removed); result != 1) return result;
+    const int result = HasSlot(drive, slot) ? drive->RemoveFingerprint(slot) : 1;
+    if (result != 1) return result;
   }
   for (unsigned slot = 0; slot < Reader::kFingerprintSlots; ++slot) {
     ClearName(operation, drive, slot);
@@ -49,14 +149,14 @@ int RemoveAll(const char* operation, Drive& drive) {
   return 1;
 }
 
-int RemoveOne(const char* operation, Drive& drive, unsigned slot) {
-  bool removed = false;
-  const int result = RemoveEnrolled(drive, slot, removed);
-  if (removed) ClearName(operation, drive, slot);
-  return result;
+// The reader would go on and take a finger that outlives the password, or report the end of a
+// removal as that of the enrolment.
+void BreakEnrolment(const char* operation, Drive& drive) {
+  if (!drive.hasReader || !IsEnrolling(drive)) return;
+  AtReader(drive, [](Enrolment& broken) { broken.Break(); });
+  Done(operation, "Failed to cancel the enroll",
+       [&] { return drive->CancelToEnrollFingerprint(); });
 }
-
-}  // namespace
 
 int RIRAMgr::FP_EnrollStart(unsigned char disk, uint8_t slot) {
   const ISILDevIndex* index = IndexOf(__func__, disk);
@@ -66,10 +166,13 @@ int RIRAMgr::FP_EnrollStart(unsigned char disk, uint8_t slot) {
 int RIRAMgr::FP_EnrollStart(const ISILDevIndex* index, uint8_t slot) {
   return Run({__func__, kUnlocked}, index,
              {{eResult_EnrollFailed, "Failed to enroll the fingerprint", [&](Drive& drive) {
-                 Enrolment& enrolment = EnrolmentAt(drive);
-                 enrolment.lastStatus = 0;
+                 if (AtReader(drive, [](const Enrolment& last) { return last.IsFollowed(); })) {
+                   return 2;
+                 }
                  const int result = drive->BeginToEnrollFingerprint(slot);
-                 if (result == 1) enrolment = {slot, 0, true, false};
+                 if (result == 1) {
+                   AtReader(drive, [&](Enrolment& started) { started = Enrolment(slot); });
+                 }
                  return result;
                }}});
 }
@@ -86,59 +189,6 @@ int RIRAMgr::FP_EnrollState(const ISILDevIndex* index, eFpState& state) {
                [&](Drive& drive) { return AwaitEnrolment(drive, state); }}});
 }
 
-// For a second at most. A status is told once, a new one that nobody knows not at all.
-int RIRAMgr::AwaitEnrolment(Drive& drive, eFpState& state) {
-  constexpr char kOperation[] = "FP_EnrollState";
-  Enrolment& enrolment = EnrolmentAt(drive);
-  if (enrolment.isBroken) {
-    state = eFpState_Cancelled;
-    return 1;
-  }
-  for (int reads = 10; reads > 0; --reads) {
-    auto status = static_cast<Reader::eFP_Status>(0);
-    if (const int result = drive->GetFingerprintEnrollStatus(status); result != 1) return result;
-    if (status != enrolment.lastStatus) {
-      enrolment.lastStatus = status;
-      const auto known = kStates.find(status);
-      if (known != kStates.end()) {
-        EndEnrolment(kOperation, drive, known->second);
-        state = known->second;
-        return 1;
-      }
-      TP_LOG_AS(kOperation, kModule, Failure, L"Unknown FP status");
-    }
-    mac::Sleep(std::chrono::milliseconds(100));
-  }
-  state = eFpState_NoChange;
-  return 1;
-}
-
-// What is left to do on the drive. If that fails, the enrolment has ended all the same.
-void RIRAMgr::EndEnrolment(const char* operation, Drive& drive, eFpState state) {
-  Enrolment& enrolment = EnrolmentAt(drive);
-  if (state == eFpState_Cancelled || state == eFpState_Done) enrolment.isUnderWay = false;
-  if (state == eFpState_Cancelled) {
-    Done(operation, "Failed to cancel the enroll",
-         [&] { return drive->CancelToEnrollFingerprint(); });
-  }
-  if (state == eFpState_Done && enrolment.slot >= 0) {
-    const std::string name = "Fingerprint" + std::to_string(enrolment.slot + 1);
-    Done(operation, "Failed to set fingerprint name",
-         [&] { return drive->SetFingerprintInfo(static_cast<unsigned>(enrolment.slot), name); });
-  }
-}
-
-// Before fingers are removed. The reader would report the removal's end as that of the enrolment,
-// or go on and take a finger that outlives the password.
-void RIRAMgr::BreakEnrolment(const char* operation, Drive& drive) {
-  Enrolment& enrolment = EnrolmentAt(drive);
-  if (!enrolment.isUnderWay) return;
-  enrolment.isUnderWay = false;
-  enrolment.isBroken = true;
-  Done(operation, "Failed to cancel the enroll",
-       [&] { return drive->CancelToEnrollFingerprint(); });
-}
-
 int RIRAMgr::FP_EnrollCancel(unsigned char disk) {
   const ISILDevIndex* index = IndexOf(__func__, disk);
   return index ? FP_EnrollCancel(index) : eResult_NoDisk;
@@ -146,8 +196,11 @@ int RIRAMgr::FP_EnrollCancel(unsigned char disk) {
 
 int RIRAMgr::FP_EnrollCancel(const ISILDevIndex* index) {
   return Run({__func__, kUnlocked}, index,
-             {{eResult_EnrollCancelFailed, "Failed to cancel the enroll",
-               [](Drive& drive) { return drive->CancelToEnrollFingerprint(); }}});
+             {{eResult_EnrollCancelFailed, "Failed to cancel the enroll", [](Drive& drive) {
+                 const int result = drive->CancelToEnrollFingerprint();
+                 if (result == 1) AtReader(drive, [](Enrolment& broken) { broken.Break(); });
+                 return result;
+               }}});
 }
 
 int RIRAMgr::FP_Remove(unsigned char disk, uint8_t slot) {
@@ -157,13 +210,13 @@ int RIRAMgr::FP_Remove(unsigned char disk, uint8_t slot) {
 
 // A drive that counted as one without a reader would have none to remove, and keep them all.
 int RIRAMgr::FP_Remove(const ISILDevIndex* index, uint8_t slot) {
-  constexpr bool kReaderUnlessKnown = true;
   const char* name = __func__;
   return Run(
       {name, kUnlocked, "Failed Init", kReaderUnlessKnown}, index,
       {{eResult_RemoveFingerprintFailed, "Failed to remove the fingerprint", [&](Drive& drive) {
           BreakEnrolment(name, drive);
-          return slot == kAllFingerprints ? RemoveAll(name, drive) : RemoveOne(name, drive, slot);
+          return slot == kAllFingerprints ? RemoveAllFingerprints(name, drive)
+                                          : RemoveOne(name, drive, slot);
         }}});
 }
 

@@ -12,6 +12,20 @@ bool Done(const char* operation, const std::string& failure, const std::function
   return false;
 }
 
+std::optional<int> ModeNow(const char* operation, Drive& drive) {
+  const auto look = [&] {
+    const int result = drive->Init(drive.hasReader);
+    return result == 1 ? drive->CheckStatus() : result;
+  };
+  if (!Done(operation, "", look)) return std::nullopt;
+  return drive->GetMode();
+}
+
+bool Reaches(const char* operation, Drive& drive, ISIL_PortableSSD::eMode mode,
+             const std::function<int()>& act) {
+  return Done(operation, "", act) || ModeNow(operation, drive) == mode;
+}
+
 const ISILDevIndex* RIRAMgr::IndexOf(const char* operation, unsigned char disk) const {
   const ISILDevIndex* index = nullptr;
   const bool found =
@@ -39,7 +53,8 @@ int RIRAMgr::Run(const Operation& operation, const ISILDevIndex* index,
   if (result != eResult_Done) return result;
 
   for (const Step& step : steps) {
-    if (!Done(operation.name, step.failure, [&] { return step.act(drive); })) return step.result;
+    if (Done(operation.name, step.failure, [&] { return step.act(drive); })) continue;
+    return ResultOf(operation, step, drive);
   }
   return eResult_Done;
 }
@@ -72,6 +87,15 @@ IPSSD::eResult RIRAMgr::Check(const Operation& operation, Drive& drive) {
   }
   TP_LOG_AS(operation.name, kModule, Failure, L"Invalid mode, mode: " << mode);
   return eResult_WrongMode;
+}
+
+// That a password is wrong is what a drive says. One that has left says nothing.
+IPSSD::eResult RIRAMgr::ResultOf(const Operation& operation, const Step& failed, Drive& drive) {
+  if (failed.result != eResult_WrongPassword || ModeNow(operation.name, drive)) {
+    return failed.result;
+  }
+  TP_LOG_AS(operation.name, kModule, Failure, L"Failed to get status");
+  return eResult_StatusFailed;
 }
 
 std::optional<bool> RIRAMgr::IsFPCapable(const ISILDevIndex& index) const {

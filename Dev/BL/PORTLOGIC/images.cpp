@@ -6,6 +6,7 @@
 #include <random>
 
 #include "Dev/BL/PORTLOGIC/rira_manager.h"
+#include "Dev/BL/PORTLOGIC/sole_change.h"
 #include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/texts.h"
 
@@ -77,16 +78,34 @@ int WriteArea(const char* operation, Drive& drive, AreaFile& file) {
                   });
 }
 
+// The number in a version record, as drives tell it.
+unsigned NumberIn(const Bytes& version) {
+  return version.front() == 'V' && version.back() == 'V' ? ByteView(version).Big32(1) : 0;
+}
+
+// Some drives don't say that they have refused a part.
+bool HasArea(Drive& drive, const AreaFile& file) {
+  return drive->CheckStatus() == 1 && drive->IsShadowImageValid() &&
+         drive->GetSAreaVersion() == NumberIn(file.version);
+}
+
 constexpr Modes kWithoutPassword = kNotSetUp | kSecurityOff;
 
 }  // namespace
 
 int RIRAMgr::Update_SArea(unsigned char disk, const std::wstring& path) {
   const char* name = __func__;
+  const ISILDevIndex* index = IndexOf(name, disk);
+  if (index == nullptr) return eResult_NoDisk;
+  const SoleChange change(index);
   AreaFile file;
+  const auto finish = [&](Drive& drive) {
+    return drive->ShadowAreaFinish(file.version, file.information) == 1 && HasArea(drive, file);
+  };
   return Run(
-      {name, kWithoutPassword}, disk,
-      {{eResult_InvalidPath, "Invalid path",
+      {name, kWithoutPassword}, index,
+      {{eResult_WrongMode, SoleChange::kRefusal, [&](Drive&) { return bool(change); }},
+       {eResult_InvalidPath, "Invalid path",
         [&](Drive&) { return file.Open(tp_strutils::WideToUTF8(path)); }},
        {eResult_ImageBeginFailed, "Failed to begin the write SArea",
         [&](Drive& drive) { return drive->ShadowAreaBegin(file.length, true); }},
@@ -95,8 +114,7 @@ int RIRAMgr::Update_SArea(unsigned char disk, const std::wstring& path) {
         [](Drive& drive) { return drive->ShadowAreaEnd(); }},
        {eResult_ImageVerifyFailed, "Failed to verify the image",
         [&](Drive& drive) { return drive->ShadowAreaVerify(file.length); }},
-       {eResult_ImageFinishFailed, "Failed to finish the updating image",
-        [&](Drive& drive) { return drive->ShadowAreaFinish(file.version, file.information); }}});
+       {eResult_ImageFinishFailed, "Failed to finish the updating image", finish}});
 }
 
 int RIRAMgr::Update_FW(unsigned char disk, const unsigned char* image, unsigned long length) {

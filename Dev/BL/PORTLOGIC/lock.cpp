@@ -24,13 +24,17 @@ int RIRAMgr::Unlock(unsigned char disk, const std::string& password) {
 }
 
 int RIRAMgr::Unlock(const ISILDevIndex* index, const std::string& password) {
+  const char* name = __func__;
   return Run(
-      {__func__, kLocked, "Failed to init"}, index,
+      {name, kLocked, "Failed to init"}, index,
       {{eResult_WrongPassword, "", [&](Drive& drive) { return drive->ValidatePassword(password); }},
        {eResult_UnmountFailed, "Failed to unmount",
         [&](Drive& drive) { return SetDiskOffline(drive.index); }},
        {eResult_UnlockFailed, "Failed to unlock",
-        [&](Drive& drive) { return drive->Unlock(password); }},
+        [&](Drive& drive) {
+          return Reaches(name, drive, ISIL_PortableSSD::eMode_Unlocked,
+                         [&] { return drive->Unlock(password); });
+        }},
        {eResult_RelinkFailed, "Failed to relink",
         [this](Drive& drive) { return SendAway(drive, eRelinkEvent_None); }}});
 }
@@ -62,7 +66,9 @@ int RIRAMgr::Lock(const ISILDevIndex* index, const std::string& password) {
        {eResult_LockFailed, "Failed to lock",
         [&](Drive& drive) {
           WriteOut(name, drive.index);  // a locked drive takes nothing more
-          return drive->Lock(password);
+          BreakEnrolment(name, drive);
+          return Reaches(name, drive, ISIL_PortableSSD::eMode_Locked,
+                         [&] { return drive->Lock(password); });
         }},
        {eResult_RelinkFailed, "Failed to relink", [this](Drive& drive) {
           SetBlockRelinkEvent(eRelinkEvent_Lock);
@@ -99,7 +105,7 @@ int RIRAMgr::SendAway(Drive& drive, eRelinkEvent reason) const {
   if (!disk) return drive->Relink();
 
   Relinks::Away away(before, *disk, reason);
-  if (drive->Relink() != 1) return 2;
+  if (drive->Relink() != 1 && list_->IsThere(*disk)) return 2;  // else its answer got lost
   std::string after;
   const int result = AwaitReturn(*disk, before, after);
   event.isOver = result != ZOR_FAILED;

@@ -32,7 +32,7 @@ class IPSSD {
     eResult_NoIndex = 3,        // a null device index
     eResult_NotPortable = 4,    // nobody serves the security of this drive
     eResult_InitFailed = 5,     // the drive doesn't answer
-    eResult_StatusFailed = 6,   // it doesn't say in which mode it is
+    eResult_StatusFailed = 6,   // it doesn't say in which mode it is, or has left
     eResult_WrongPassword = 7,  // `ChangePassword` answers 14 instead
     eResult_UnmountFailed = 8,
     eResult_UnlockFailed = 9,
@@ -44,7 +44,7 @@ class IPSSD {
     eResult_SetNameFailed = 15,
     eResult_InitTcgFailed = 16,
     eResult_RevertFailed = 17,
-    eResult_EnrollFailed = 18,
+    eResult_EnrollFailed = 18,  // also while somebody follows another one at this reader
     eResult_EnrollStateFailed = 19,
     eResult_EnrollCancelFailed = 20,
     eResult_RemoveFingerprintFailed = 21,
@@ -84,7 +84,7 @@ class IPSSD {
     eFpState_Progress = 1,
     eFpState_ThirdStep = 2,  // progress, too
     eFpState_Done = 3,       // the fingerprint has its default name
-    eFpState_Cancelled = 4,  // the drive has given up
+    eFpState_Cancelled = 4,  // the drive or another request has ended it, or there was none
   };
 
   // Why a portable drive is about to leave the bus and come back. One value for the whole process:
@@ -119,7 +119,11 @@ class IPSSD {
   virtual int GetState(unsigned char disk, Status& status, bool& hasFingerprints) = 0;
   virtual int GetState(const ISILDevIndex* index, Status& status, bool& hasFingerprints) = 0;
 
-  // The drive has no password yet, and has been set up (see `SetMasterName`).
+  // When a drive does what it is asked but its answer gets lost, passwords and locks are reported
+  // as they then are.
+  //
+  // The drive has no password yet, and has been set up (see `SetMasterName`). Not while its secure
+  // area is written.
   virtual int SetPassword(unsigned char disk, const std::string& password) = 0;
   virtual int SetPassword(const ISILDevIndex* index, const std::string& password) = 0;
 
@@ -136,12 +140,12 @@ class IPSSD {
   virtual int Lock(unsigned char disk, const std::string& password) = 0;
   virtual int Lock(const ISILDevIndex* index, const std::string& password) = 0;
 
-  // Fingerprints go with the password.
+  // Fingerprints go with the password, also those that `GetState` doesn't know of.
   virtual int RemovePassword(unsigned char disk, const std::string& password) = 0;
 
   // Fingerprints, in slots 0 to 3, of an unlocked drive that has a password. After `FP_EnrollStart`
   // ask `FP_EnrollState` again and again until it says done or cancelled, or cancel. Whoever
-  // removes a fingerprint or the password meanwhile cancels it, too.
+  // removes a fingerprint or the password, locks or reverts the drive meanwhile cancels it, too.
   virtual int FP_EnrollStart(unsigned char disk, uint8_t slot) = 0;
   virtual int FP_EnrollStart(const ISILDevIndex* index, uint8_t slot) = 0;
   virtual int FP_EnrollState(unsigned char disk, eFpState& state) = 0;
@@ -157,7 +161,8 @@ class IPSSD {
                              const std::string& newPassword) = 0;
 
   // The owner's name, at most 128 bytes. On a new drive it is also the choice between life with
-  // and without a password. Later the form fits the drive: with its password, if it has one.
+  // and without a password; when that was cut short, it is finished by asking again. Later the form
+  // fits the drive: with its password, if it has one.
   virtual int SetMasterName(unsigned char disk, const std::string& name) = 0;
   virtual int SetMasterName(unsigned char disk, const std::string& name,
                             const std::string& password) = 0;

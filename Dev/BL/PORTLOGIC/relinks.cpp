@@ -38,6 +38,10 @@ std::string DeviceIn(const std::string& path) {
   return device && *device != "0" ? *device : "";
 }
 
+std::string DeviceOf(const ISILDevIndex& drive) {
+  return drive.DevPath() ? DeviceIn(drive.DevPath()) : "";
+}
+
 Relinks::Away::Away(const std::string& path, unsigned char disk, IPSSD::eRelinkEvent reason)
     : before_(DeviceIn(path)), disk_(disk), reason_(reason) {
   const std::lock_guard lock(s_table.mutex);

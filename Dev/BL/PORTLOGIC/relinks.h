@@ -12,6 +12,7 @@
 // The registry entry that a device path or text names: of the USB device, or of the driver of a
 // drive on Thunderbolt. Empty: none.
 std::string DeviceIn(const std::string& path);
+std::string DeviceOf(const ISILDevIndex& drive);
 
 class Relinks {
  public:

@@ -6,7 +6,6 @@
 #include <atomic>
 #include <functional>
 #include <initializer_list>
-#include <map>
 #include <string>
 
 #include "Dev/BL/PORTLOGIC/manager.h"
@@ -27,6 +26,8 @@ enum Modes : unsigned {
 constexpr Modes operator|(Modes left, Modes right) {
   return static_cast<Modes>(static_cast<unsigned>(left) | static_cast<unsigned>(right));
 }
+
+constexpr bool kReaderUnlessKnown = true;
 
 struct Operation {
   const char* name;  // in log records
@@ -53,6 +54,22 @@ struct Step {
 
 // Whether `act` answers 1. When it doesn't, or throws, `failure` is logged.
 bool Done(const char* operation, const std::string& failure, const std::function<int()>& act);
+
+// In which mode the drive is after a step that may have changed it. None: it doesn't say.
+std::optional<int> ModeNow(const char* operation, Drive& drive);
+
+// As `Done`, for a step that brings the drive into `mode`. Its answer may get lost, and then the
+// drive knows best.
+bool Reaches(const char* operation, Drive& drive, ISIL_PortableSSD::eMode mode,
+             const std::function<int()>& act);
+
+// password.cpp. Whether a drive that had no password has this one, after a step that failed.
+bool HasTaken(const char* operation, Drive& drive, const std::string& password);
+
+// fingerprints.cpp. 1 also for a drive without a reader.
+int RemoveAllFingerprints(const char* operation, Drive& drive);
+// The reader takes no finger any more, and whoever follows the enrolment hears that it has ended.
+void BreakEnrolment(const char* operation, Drive& drive);
 
 class RIRAMgr : public IPSSD {
  public:
@@ -123,6 +140,7 @@ class RIRAMgr : public IPSSD {
   int Run(const Operation& operation, unsigned char disk, std::initializer_list<Step> steps) const;
   eResult Open(const Operation& operation, Drive& drive) const;
   static eResult Check(const Operation& operation, Drive& drive);
+  static eResult ResultOf(const Operation& operation, const Step& failed, Drive& drive);
   std::optional<bool> IsFPCapable(const ISILDevIndex& index) const;  // none: it doesn't say
 
   int GetStateInternal(const ISILDevIndex* index, Status& status, bool& hasFingerprints,
@@ -131,24 +149,10 @@ class RIRAMgr : public IPSSD {
   int SendAway(Drive& drive, eRelinkEvent reason) const;
   int AwaitReturn(unsigned char disk, const std::string& before, std::string& after) const;
 
-  // Of the one that was started last at a drive.
-  struct Enrolment {
-    int32_t slot = -1;  // none
-    uint32_t lastStatus = 0;
-    bool isUnderWay = false;
-    bool isBroken = false;  // by another request
-  };
-  Enrolment& EnrolmentAt(const Drive& drive) { return enrolments_[drive.index.PhyDrvNo()]; }
-  int AwaitEnrolment(Drive& drive, eFpState& state);
-  void EndEnrolment(const char* operation, Drive& drive, eFpState state);
-  void BreakEnrolment(const char* operation, Drive& drive);
-
   static std::atomic<eRelinkEvent> s_blockedRelinkEvent;
 
   const ISILManager* manager_ = nullptr;
   const ISILDevIndexList* list_ = nullptr;
   const IDIM* disks_ = nullptr;
   const ICPLManager* platform_ = nullptr;
-
-  std::map<uint32_t, Enrolment> enrolments_;  // by the numbers of the disks
 };

@@ -45,8 +45,8 @@ int ZOR_PortableWithTBMac::SendCommand(const char* name, Exchange exchange, cons
   if (result == SILC_STATUS_NOT_GOOD) {
     const int key = SCSICommandBase::_ParseSense(sense.data(), sense.size()).senseKey;
     TP_LOG_AS(name, kModule, Failure, L"Status is not ok, sense key: " << key);
-  } else {
-    TP_LOG_AS(name, kModule, Failure, failure << result);
+    return eResult_Failed;
   }
-  return eResult_Failed;
+  TP_LOG_AS(name, kModule, Failure, failure << result);
+  return eResult_Unclear;
 }

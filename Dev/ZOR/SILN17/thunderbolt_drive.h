@@ -100,7 +100,7 @@ class ZOR_PortableWithTBMac : public PlainPortable {
     size_t cipherAt;
   };
 
-  // One request, as part of the operation under whose name a failure is logged. 1 or 2.
+  // One request, as part of the operation under whose name a failure is logged. 1, 2 or 6.
   int Send(const char* operation, eSPSP function, Bytes& data,
            const wchar_t* failure = L"Failed DataOut, ret: ");
   int Send(const char* operation, eSPSP function, PortablePage page) {
@@ -109,7 +109,8 @@ class ZOR_PortableWithTBMac : public PlainPortable {
   int Receive(const char* operation, eSPSP function, Bytes& data,
               const wchar_t* failure = L"Failed DataIn, ret: ");
 
-  // The size of `data` is the length of the transfer. 1 or 2, also when the drive refuses.
+  // The size of `data` is the length of the transfer. 1, 2 when the drive refuses, or 6 when its
+  // answer got lost.
   int SendCommand_DataIn(eSPSP function, Bytes& data);
   int SendCommand_DataOut(eSPSP function, Bytes& data);
   using Exchange = int (ISNTXfer::*)(SNTOutput_D2H&, const SNTInput_H2D&, unsigned char*,

@@ -62,7 +62,10 @@ int BridgeChip::WriteBridgeFirmware(const Bytes& image, unsigned char familyCode
   return DataOut(__func__, WRITE_FIRMWARE, FirmwareFrame(image, familyCode));
 }
 
+// Others would lose what they have begun.
 int BridgeChip::Relink() {
+  const Owned<IDriveTurn> turn(transfer_.TakeTurn());
+  if (!turn) return SILC_FAILED;
   unsigned char block[kBlockLength] = {RELINK};
   return judge_(transfer_.NonData(block, kBlockLength, timeout_));
 }

@@ -59,20 +59,21 @@ bool ScopedSession::Step(int stepResult, const wchar_t* failure) {
 int ScopedSession::Finish() {
   if (transactionOpen) {
     const bool succeeded = result == SILC_OK;
-    const bool taken = EndTransaction(succeeded ? eToken::Commit : eToken::Abort);
-    if (succeeded && !taken) result = SILC_FAILED;
+    const int ended = EndTransaction(succeeded ? eToken::Commit : eToken::Abort);
+    if (succeeded) result = ended;
   }
   CloseSession();
   turn_.reset();
   return result;
 }
 
-bool ScopedSession::EndTransaction(eToken status) {
+int ScopedSession::EndTransaction(eToken status) {
   transactionOpen = false;
   const int ended = device->EndTransaction(status);
-  if (ended == SILC_OK) return true;
-  TP_LOG_AS(operation_, kModule, Failure, L"Failed to finish transaction, ret: " << ended);
-  return false;
+  if (ended != SILC_OK) {
+    TP_LOG_AS(operation_, kModule, Failure, L"Failed to finish transaction, ret: " << ended);
+  }
+  return ended;
 }
 
 // Tried once: a later try could hit the session after this one.

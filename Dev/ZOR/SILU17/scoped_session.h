@@ -37,15 +37,15 @@ class ScopedSession {
   bool Step(int stepResult, const wchar_t* failure);
 
   // Ends everything, once. 1 when the last step succeeded and the drive has taken the transaction,
-  // if there was one. Otherwise all of it is undone, and the answer is the failed step's result
-  // or 2.
+  // if there was one. Otherwise all of it is undone, and the answer is the failed step's result or
+  // 2. 6: nobody knows whether the drive has taken the transaction.
   int Finish();
 
   int result = 0;  // of the last step
 
  private:
   void CloseSession();
-  bool EndTransaction(eToken status);
+  int EndTransaction(eToken status);
 
   ZOR_UsbNVMeWithTCG* device;
   const char* operation_;

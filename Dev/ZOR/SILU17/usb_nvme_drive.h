@@ -258,6 +258,7 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   uint32_t m_hsn = 0;  // the session's numbers: the host's and the drive's
   uint32_t m_tsn = 0;
   ResponseParser m_parser;
+  unsigned m_status = 0;  // of the last call
   RIRAInfo m_info;
 };
 

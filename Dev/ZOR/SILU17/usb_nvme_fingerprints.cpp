@@ -98,10 +98,10 @@ int ZOR_UsbNVMeWithTCG::SetFingerprintInfo(unsigned int slot, const std::string&
   });
 }
 
-// Failures are logged: the password that guarded the fingers is gone already.
+// All slots, since the record misses fingers whose enrolment nobody followed to its end. Failures
+// are logged: the password that guarded the fingers is gone already.
 void ZOR_UsbNVMeWithTCG::RemoveAllFingerprints(const char* operation) {
-  for (unsigned slot = 0; slot < m_info.fingerprintEnabled.size(); ++slot) {
-    if (m_info.fingerprintEnabled[slot] == 0) continue;
+  for (unsigned slot = 0; slot < kFingerprintSlots; ++slot) {
     if (RemoveFingerprint(slot) != eResult_Done) {
       TP_LOG_AS(operation, kModule, Failure, L"Failed to remove fingerprint");
     }

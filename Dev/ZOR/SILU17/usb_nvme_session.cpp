@@ -14,15 +14,16 @@ int ZOR_UsbNVMeWithTCG::GetTCGResponse() {
   WipeAtEnd wipe(reply);
   const int read = SecurityIn(__func__, m_cdb.protocol, m_cdb.spsp, reply);
   if (read != eResult_Done) return read;
-  const unsigned status = m_parser.Parse(reply);
-  if (status == 0) return eResult_Done;
-  TP_LOG(kModule, Failure, L"TCG status has error: " << status);
+  m_status = m_parser.Parse(reply);
+  if (m_status == 0) return eResult_Done;
+  TP_LOG(kModule, Failure, L"TCG status has error: " << m_status);
   return eResult_Failed;
 }
 
 int ZOR_UsbNVMeWithTCG::ExecuteCommand(const PayloadMaker& payload) {
   Bytes packet = payload.Make();
   WipeAtEnd wipe(packet);
+  m_status = ResponseParser::kFail;
   const int sent = SendTCGCommand(packet);
   if (sent != eResult_Done) {
     TP_LOG(kModule, Failure, L"Failed SendCommand, ret: " << sent);
@@ -108,7 +109,10 @@ int ZOR_UsbNVMeWithTCG::MarkTransaction(const char* operation, eToken mark, eTok
   payload.AddToken(mark);
   payload.AddToken(status);
   const int result = Execute(operation, payload);
-  if (result != eResult_Done) return result;
+  if (result != eResult_Done) {
+    const bool isRefused = mark == eToken::StartTransaction || m_status != ResponseParser::kFail;
+    return isRefused ? result : int{eResult_Unclear};
+  }
   if (m_parser.GetCount() == 2 && m_parser.GetUint8(1) == static_cast<uint8_t>(status)) {
     return eResult_Done;
   }

@@ -94,6 +94,8 @@ class ZOR_UsbAtaWithSAT : public PlainPortable {
   void PutProof(PortablePage& page, PageField field, const std::string& password);
   PortablePage ProofPage(const std::string& password);
 
+  int TryChange(const std::string& oldPassword, const std::string& newPassword);
+
   void SendLegacyControl(const PortablePage& page) const;
   void WriteWithProof(Bytes& chunk);
 

@@ -102,9 +102,17 @@ int ZOR_UsbAtaWithSAT::DeletePassword(const std::string& password) {
   });
 }
 
+// Whether an unlocked drive with the legacy protocol has taken the new password shows only by
+// changing it again, into itself.
 int ZOR_UsbAtaWithSAT::ChangePassword(const std::string& oldPassword,
                                       const std::string& newPassword) {
-  return Guarded(__func__, [&] {
+  const int result = TryChange(oldPassword, newPassword);
+  if (protocol_ != kLegacy || result != eResult_Unclear) return result;
+  return TryChange(newPassword, newPassword) == eResult_Done ? eResult_Done : eResult_Failed;
+}
+
+int ZOR_UsbAtaWithSAT::TryChange(const std::string& oldPassword, const std::string& newPassword) {
+  return Guarded("ChangePassword", [&] {
     PortablePage page(kChangePassword[protocol_]);
     PutProof(page, kSettingsProof, oldPassword);
     page.Put(kChangedPassword, newPassword);

@@ -29,7 +29,7 @@ class ISIL_PortableSSD {
     eResult_Done = 1,
     eResult_Failed = 2,  // or not offered by this family
     eResult_StdException = 5,
-    eResult_CommandException = 6,  // USB-SATA drives only
+    eResult_Unclear = 6,  // the drive may have done it: its answer got lost
   };
 
   enum eMode : uint8_t {

@@ -176,6 +176,7 @@ TEST_F(Backup, KeepsNobodyWaitingAndEndsWhenItIsTold) {
 
   Order(4, chosen);
   product.Says(8);
+  control::SetClockSpeed(1);  // the service gives its features half a minute
   EXPECT_TRUE(product.Ends());
   for (const std::string& record : LogRecords()) {
     EXPECT_EQ(record.find("Plug-in doesn't come to its end"), std::string::npos);

@@ -170,6 +170,25 @@ TEST_P(Trouble, IsNeverCalledSuccess) {
 INSTANTIATE_TEST_SUITE_P(With, Trouble, testing::Values("drive.scsi", "drive.gone"),
                          [](const auto& fault) { return fault.param.substr(6); });
 
+// Nobody knows of them any more, but the reader has kept them.
+TEST(Fingers, OfAnEnrolmentThatDiedWithTheServiceGoWithThePassword) {
+  const std::string name = "usb-nvme-finger";
+  Product product(Product::kBesideTheApplication, {name});
+  control::Run({"drive", name, "mode=3", "password=" + std::string(kPassword)});
+  Json::Value drive;
+  drive["useIndex"] = true;
+  drive["diskIndex"] = 1;  // behind the system's
+  drive["fpIndex"] = 2;
+  drive["d"] = Encoded(kPassword);
+  const auto fingers = [&] { return Macctl("drive " + name)["fingers"].size(); };
+  EXPECT_EQ(product.Tell(drive, 7)["ERROR"], 1);
+  EXPECT_EQ(product.Tell(drive, 8)["fpState"], 1);
+  product.Crash();
+  EXPECT_EQ(fingers(), 1u);
+  EXPECT_EQ(product.Tell(drive, 6)["ERROR"], 1);
+  EXPECT_EQ(fingers(), 0u);
+}
+
 // They are announced when it has ended, all of them.
 TEST(PortableDrives, ThatArriveDuringARescanAreAnnounced) {
   Product product(Product::kBesideTheApplication, {"sata"});

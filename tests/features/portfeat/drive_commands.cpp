@@ -117,10 +117,10 @@ TEST_F(Owner, IsToldOfCommandsThatCannotBeRead) {
     EXPECT_EQ(Result(Command(command, With(OnDisk(disk), "diskIndex", "one"))), Invalid) << command;
     EXPECT_EQ(Result(Command(command, OnDisk(99))), Failed(2)) << command;
   }
-  // These have no answer. The first command gives the last answer again.
-  const Json::Value last = Ask(Command(2, OnDisk(disk)));
+  // These have no answer. The first command gives one of its own, not another's once more.
+  Ask(Command(2, OnDisk(disk)));
   for (const int command : {0, 3, 11, 12, 13, 18, 19, 20, 22, 25, 27, -1}) Send(Command(command));
-  EXPECT_EQ(Ask(Command(1)), last);
+  EXPECT_EQ(Result(Command(1)), Done);
 }
 
 TEST_F(Owner, FindsNoSecretInTheLog) {

@@ -22,6 +22,7 @@ class Fingers : public testing::Test {
     }
     return names;
   }
+  static size_t InReader() { return Macctl("drive " + kDrive)["fingers"].size(); }
   int Next() const {
     auto state = static_cast<IPSSD::eFpState>(99);
     EXPECT_EQ(owner_->FP_EnrollState(owner_.disk, state), 1);
@@ -38,7 +39,7 @@ class Fingers : public testing::Test {
 };
 
 TEST_F(Fingers, AreEnrolledFollowedNamedAndRemoved) {
-  EXPECT_EQ(Next(), 3) << "somebody else's enrolment: nothing to name";
+  EXPECT_EQ(Next(), 4) << "a reader at rest says the same as one that has just taken a finger";
   EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
 
   ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 2), 1);
@@ -101,6 +102,87 @@ TEST_F(Fingers, AreEnrolledAtTwoDrivesAtOnce) {
   while (Next() != IPSSD::eFpState_Done) {
   }
   EXPECT_THAT(Names(), ElementsAre("Fingerprint1", "-", "-", "-"));
+}
+
+// Whoever looks, and at whichever drive: a resting reader says the same as one that has just taken
+// a finger.
+TEST_F(Fingers, AreNotMadeUpByALateLook) {
+  Enrol(1);
+  EXPECT_EQ(owner_->FP_Remove(owner_.disk, 1), 1);
+  for (int i = 0; i < 5; ++i) EXPECT_NE(Next(), 3);
+  EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
+
+  ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 2), 1);
+  const std::string disk = DiskOf(kDrive);
+  Macctl("detach " + kDrive);
+  Macctl("attach second like=" + kDrive + " mode=3 password=secret");
+  ASSERT_EQ(DiskOf("second"), disk);
+  const Service rescanned;
+  owner_->SetZOR(&rescanned.Manager(), &rescanned.List());
+  auto state = IPSSD::eFpState_NoChange;
+  EXPECT_EQ(owner_->FP_EnrollState(&rescanned.Index("second"), state), 1);
+  EXPECT_EQ(state, IPSSD::eFpState_Cancelled);
+}
+
+TEST_F(Fingers, AreEnrolledByOneUserAtATime) {
+  control::SetClockSpeed(1);
+  const auto another = HandedOut<IPSSD>(CreateNew_RIRA);
+  another->SetZOR(&owner_.service().Manager(), &owner_.service().List());
+  ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 1), 1);
+  control::AdvanceClock(std::chrono::minutes(1));
+  EXPECT_EQ(Next(), 1);
+  EXPECT_EQ(another->FP_EnrollStart(owner_.disk, 2), 18);
+  control::AdvanceClock(std::chrono::minutes(1));
+  EXPECT_EQ(another->FP_EnrollStart(owner_.disk, 2), 1) << "nobody follows the other one any more";
+  EXPECT_EQ(owner_->FP_EnrollCancel(owner_.disk), 1);
+  EXPECT_EQ(another->FP_EnrollStart(owner_.disk, 3), 1);
+}
+
+// The finger is there, whether the drive's table knows of it or not.
+TEST_F(Fingers, GoWithThePasswordHoweverTheirEnrolmentEnded) {
+  const auto unlock = [&] {
+    owner_.AwaitReturn();
+    EXPECT_EQ(owner_->Unlock(owner_.disk, kPassword), 1);
+    owner_.AwaitReturn();
+  };
+  const std::function<void()> ends[] = {
+      [] {},  // the window was closed
+      [&] { owner_->FP_EnrollCancel(owner_.disk); },
+      [&] { owner_->FP_Remove(owner_.disk, 0); },
+      [&] { owner_.Replug(), unlock(); },
+      [&] { owner_->Lock(owner_.disk, kPassword), unlock(); },
+  };
+  for (const auto& end : ends) {
+    SCOPED_TRACE(&end - ends);
+    Secure();
+    Enrol(1);
+    ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 2), 1);
+    end();
+    EXPECT_EQ(InReader(), 2u);
+    EXPECT_EQ(owner_->RemovePassword(owner_.disk, kPassword), 1);
+    EXPECT_EQ(InReader(), 0u);
+  }
+}
+
+// The drive has confirmed the removal, but nobody has heard it.
+TEST_F(Fingers, GoWithAPasswordWhoseRemovalIsntAnswered) {
+  Enrol(1);
+  Macctl("fault drive.tcg " + kDrive + " answer=none done=1 match=FC");
+  EXPECT_EQ(owner_->RemovePassword(owner_.disk, kPassword), 1);
+  EXPECT_EQ(Macctl("show faults").size(), 0u);
+  EXPECT_EQ(InReader(), 0u);
+}
+
+// The reader keeps them, and the table forgets them.
+TEST_F(Fingers, OfTheOwnerBeforeAResetDontOpenTheDrive) {
+  const std::string psid = Macctl("drive " + kDrive)["options"]["psid"].asString();
+  Enrol(1);
+  ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 2), 1);
+  ASSERT_EQ(owner_->Revert(owner_.disk, psid, true), 1);
+  EXPECT_EQ(Next(), 4);
+  EXPECT_EQ(InReader(), 2u);
+  EXPECT_EQ(owner_->SetMasterName(owner_.disk, "Bea", kPassword), 1);
+  EXPECT_EQ(InReader(), 0u);
 }
 
 // Alone, and with the password: they open the drive without it, and would do so under its next one.

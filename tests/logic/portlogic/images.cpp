@@ -107,14 +107,27 @@ TEST(SecureArea, IsLeftAsItIsByWhatHoldsNone) {
   EXPECT_EQ(owner->Update_SArea(owner.disk, AreaFile(Area(0))), 1);
 }
 
-TEST(SecureArea, IsNoneWhenTheDriveRefusesAPart) {
-  const std::string drive = "usb-nvme";
+struct Refusal {
+  std::string drive, fault;
+  int result;
+};
+void PrintTo(const Refusal& refusal, std::ostream* out) { *out << refusal.drive; }
+class RefusedPart : public testing::TestWithParam<Refusal> {};
+
+TEST_P(RefusedPart, LeavesNoSecureArea) {
+  const auto& [drive, fault, result] = GetParam();
   Owner owner(drive);
   owner.Set({"area=7"});
-  Macctl("fault drive.scsi " + drive + " key=5 asc=0x24 match=B5FD0004 skip=50");
-  EXPECT_EQ(owner->Update_SArea(owner.disk, AreaFile(Area())), 31);
+  Macctl("fault " + fault + " skip=50");
+  EXPECT_EQ(owner->Update_SArea(owner.disk, AreaFile(Area())), result);
   EXPECT_FALSE(owner.State().shadowImageValid);
 }
+
+INSTANTIATE_TEST_SUITE_P(
+    Of, RefusedPart,
+    testing::Values(Refusal{"usb-nvme", "drive.scsi usb-nvme key=5 asc=0x24 match=B5FD0004", 31},
+                    Refusal{"morvel", "drive.ata morvel error=4 match=F704", 34}),  // hides it
+    [](const auto& refusal) { return refusal.param.drive == "morvel" ? "morvel" : "usbnvme"; });
 
 // At whichever chunk, and at the commit.
 TEST(Firmware, StaysWhenTheDriveRefusesAPart) {

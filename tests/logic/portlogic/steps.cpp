@@ -30,7 +30,9 @@ struct Operation {
 
 std::wstring AreaOfThreeMiB() {
   const std::string path = std::getenv("MAC_MACHINE") + std::string("/area.img");
-  std::ofstream(path, std::ios::binary) << std::string(kImageSize + 266, 'V');
+  std::string area(kImageSize, 'V');
+  area += std::string("V\0\0\0\7\0\0V", 8) + std::string(258, 'V');  // version 7
+  std::ofstream(path, std::ios::binary) << area;
   return tp_strutils::UTF8ToWide(path);
 }
 
@@ -109,7 +111,7 @@ const Operation kOperations[] = {
      {{"SetMasterUserNameWithoutPassword", 15, "Failed to set name"}}},
     {"SetMasterName",
      "13",
-     [](IPSSD& logic, unsigned char disk) { return logic.SetMasterName(disk, "Ada", "p"); },
+     [](IPSSD& logic, unsigned char disk) { return logic.SetMasterName(disk, "Bea", "p"); },
      {{"SetMasterUserName", 15, "Failed to set name"}}},
     {"Update_SArea",
      "12",
@@ -163,6 +165,7 @@ class Steps : public testing::Test {
   Steps() { owner_->SetZOR(&manager_, &owner_.service().List()); }
 
   int Run(const Operation& operation, const std::string& failing = "", bool throws = false) {
+    mac::Sleep(std::chrono::seconds(5));  // nobody follows an enrolment any more
     play_.asked.clear();
     play_.failing = failing;
     play_.throws = throws;
@@ -178,6 +181,13 @@ class Steps : public testing::Test {
 std::string Record(const Operation& operation, const std::string& text) {
   const std::string name = operation.name;
   return "4 PORTLOGIC " + (name == "GetState" ? "GetStateInternal" : name) + ": " + text;
+}
+
+// The last thing that the drive was asked, but for how it is after that.
+std::string LastOf(std::vector<std::string> asked) {
+  const std::vector<std::string> look = {"Init", "CheckStatus", "Release"};
+  const auto end = std::find_end(asked.begin(), asked.end(), look.begin(), look.end());
+  return end == asked.end() || end[-1] == "CreateObj" ? asked.end()[-2] : end[-1];
 }
 
 std::vector<Failing> StepsOf(const Operation& operation) {
@@ -201,7 +211,7 @@ TEST_F(Steps, EndTheOperationWithTheirOwnCode) {
         EXPECT_EQ(Run(operation, failing.step, throws), failing.result);
         if (failing.step != "CreateObj") {
           EXPECT_EQ(play_.asked.back(), "Release");
-          EXPECT_EQ(play_.asked.end()[-2], failing.step);
+          EXPECT_EQ(LastOf(play_.asked), failing.step);
         }
         std::vector<std::string> records = LogRecords();
         records.erase(records.begin(), records.begin() + static_cast<ptrdiff_t>(before));
@@ -276,6 +286,27 @@ TEST_F(Steps, ADriveThatNeverAnswersIsntAskedAgain) {
   EXPECT_EQ(attempts(), 3);
   Macctl("fault drive.scsi usb-nvme key=5 asc=0x24 times=always");
   EXPECT_EQ(attempts(), 1);
+}
+
+// The area would be lost.
+TEST_F(Steps, APasswordWaitsForTheSecureArea) {
+  for (const auto mode : {ISIL_PortableSSD::eMode_NotSetUp, ISIL_PortableSSD::eMode_SecurityOff}) {
+    play_.mode = mode;
+    const auto another = HandedOut<IPSSD>(CreateNew_RIRA);
+    another->SetZOR(&manager_, &owner_.service().List());
+    const auto set = [&] {
+      return mode == ISIL_PortableSSD::eMode_NotSetUp
+                 ? another->SetMasterName(owner_.disk, "Ada", "p")
+                 : another->SetPassword(owner_.disk, "p");
+    };
+    play_.meanwhile = [&](const std::string& step) {
+      if (step == "ShadowAreaWrite 0") {
+        EXPECT_EQ(set(), 11);
+      }
+    };
+    EXPECT_EQ(owner_->Update_SArea(owner_.disk, AreaOfThreeMiB()), 1);
+    EXPECT_EQ(set(), 1);
+  }
 }
 
 TEST_F(Steps, AnImageThatEndsTooEarlyIsNotMadeUpWithZeros) {

@@ -1,5 +1,7 @@
 // What goes through the bridge, or to it: secure erase, firmware, the bridge's own settings.
 
+#include <future>
+
 #include "mac/drives/firmware.h"
 #include "portable.h"
 #include "tests/support/fake_transfer.h"
@@ -156,6 +158,18 @@ TEST(BridgeSettings, Relink) {
   EXPECT_FALSE(attached());
   control::AdvanceClock(std::chrono::seconds(2));
   EXPECT_TRUE(attached());
+}
+
+// Another one has begun something that takes several commands.
+TEST(BridgeSettings, RelinkWaitsForItsTurn) {
+  const ServiceOn mac({kDrive});
+  const auto transfer = Scsi(AtaDevIndexDetail::PT_SNT, PathOf(kDrive, kUsbDriver));
+  Owned<IDriveTurn> turn(transfer->TakeTurn());
+  const Portable portable = Found(kDrive);
+  auto relink = std::async(std::launch::async, [&] { return portable->Relink(); });
+  EXPECT_EQ(relink.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+  turn.reset();
+  EXPECT_EQ(relink.get(), 1);
 }
 
 }  // namespace

@@ -62,7 +62,7 @@ TEST_P(Faults, ChangeThePasswordOrLeaveItAsItIs) {
     const bool struck = Macctl("show faults").size() == 0;
     const bool changed = HasPassword(service) != before;
     EXPECT_EQ(struck, at == 0 || (at == 1 && !trouble.ofTheKey));
-    EXPECT_EQ(result, struck ? 2 : 1);
+    EXPECT_EQ(result == 1, !struck);
     EXPECT_EQ(changed, !struck || (at == 1 && trouble.done));
   }
 }
@@ -71,5 +71,21 @@ INSTANTIATE_TEST_SUITE_P(
     [](const auto& test) {
       return std::string(std::get<1>(test.param).name) + std::get<0>(test.param).name;
     });
+
+// Whoever asked may then look whether the drive has taken the new password.
+TEST(ChangePassword, TellsALostAnswerFromARefusal) {
+  const struct {
+    std::vector<std::string> fault;
+    int result;
+  } cases[] = {{{"drive.nvme", kDrive, "type=1", "code=0x82"}, ISIL_PortableSSD::eResult_Failed},
+               {{"drive.gone", kDrive}, ISIL_PortableSSD::eResult_Unclear}};
+  ThunderboltService service;
+  Set({"mode=3", "password=" + std::string(kPassword)});
+  for (const auto& c : cases) {
+    const Portable portable = service.Opened();
+    Fault(c.fault, {"skip=1"});
+    EXPECT_EQ(portable->ChangePassword(kPassword, "another"), c.result) << c.fault[0];
+  }
+}
 
 }  // namespace

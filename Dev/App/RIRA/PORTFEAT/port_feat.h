@@ -34,8 +34,12 @@ class PORTFEAT : public Feature<PORTFEAT, RIRAPresMsg> {
   FeatureAnswer Refusal(const RIRAPresMsg*) override { return FeatureAnswer::kNoneNow; }
   FeatureAnswer Unknown(const RIRAPresMsg& request) override;
 
-  // The last answer again.
-  FeatureAnswer ProcessCmdImp_Release(RIRAPresMsg&) { return std::string(GetRespMsg()); }
+  // Nothing is left to do. All user interfaces hear the answer, so it is this command's own.
+  FeatureAnswer ProcessCmdImp_Release(RIRAPresMsg& request) {
+    RIRAFeatMsg answer(request.cmdType);
+    answer.error = RIRAFeatMsg::kDone;
+    return answer.ToStr();
+  }
   // Not done here.
   FeatureAnswer ProcessCmdImp_Update(RIRAPresMsg&) { return FeatureAnswer::kRefused; }
 

@@ -1,0 +1,132 @@
+// A drive does what it is asked, but its answer gets lost, or it leaves before it is done. What the
+// owner is told is what the drive then does.
+
+#include <algorithm>
+
+#include "owner.h"
+
+namespace {
+
+constexpr char kNext[] = "the next one";
+
+enum Mode { kOff = ISIL_PortableSSD::eMode_SecurityOff, kOpen, kLocked };
+
+struct Operation {
+  const char* name;
+  Mode before;
+  std::function<int(IPSSD&, unsigned char)> run;
+  Mode after;
+  const char* password = kPassword;  // after it
+};
+const Operation kOperations[] = {
+    {"set", kOff, [](auto& logic, auto disk) { return logic.SetPassword(disk, kPassword); }, kOpen},
+    {"change", kOpen,
+     [](auto& logic, auto disk) { return logic.ChangePassword(disk, kPassword, kNext); }, kOpen,
+     kNext},
+    {"remove", kOpen, [](auto& logic, auto disk) { return logic.RemovePassword(disk, kPassword); },
+     kOff},
+    {"lock", kOpen, [](auto& logic, auto disk) { return logic.Lock(disk, kPassword); }, kLocked},
+    {"unlock", kLocked, [](auto& logic, auto disk) { return logic.Unlock(disk, kPassword); },
+     kOpen},
+};
+
+class LostAnswers : public testing::TestWithParam<std::string> {
+ protected:
+  // Whether the drive is as after the operation.
+  bool IsDone(const Operation& operation) {
+    owner_.AwaitReturn();
+    if (owner_.Mode() != operation.after) return false;
+    if (operation.after != kOpen || operation.before == kLocked) return true;
+    owner_.Replug();  // some drives tell a password right only when they are locked
+    return owner_->Unlock(owner_.disk, operation.password) == 1;
+  }
+
+  const std::string drive_ = GetParam();
+  Owner owner_{drive_};
+};
+
+// A Thunderbolt drive that is late answers nothing else either, so it says that it has failed. Then
+// its word counts for a changed password, which shows in no mode.
+TEST_P(LostAnswers, DontChangeWhatIsTrue) {
+  const bool isThunderbolt = drive_ == "thunderbolt";
+  const std::string fault = (isThunderbolt ? "drive.nvme " : "drive.slow ") + drive_ +
+                            (isThunderbolt ? " type=0 code=6" : " seconds=1000000");
+  for (const Operation& operation : kOperations) {
+    if (operation.after == kLocked && drive_ != "usb-nvme") continue;  // others can't be locked
+    if (operation.password == kNext && isThunderbolt) continue;
+    bool isStruck = true;
+    for (int at = 0; isStruck; ++at) {
+      SCOPED_TRACE(operation.name + (" at " + std::to_string(at)));
+      owner_.Set(
+          {"mode=" + std::to_string(operation.before), "password=" + std::string(kPassword)});
+      Macctl("fault " + fault + " done=1 skip=" + std::to_string(at));
+      const int result = operation.run(*owner_.operator->(), owner_.disk);
+      isStruck = Macctl("show faults").size() == 0;
+      Macctl("fault off");
+      // 10: it is, but the computer may not see it yet.
+      EXPECT_EQ(result == 1 || result == 10, IsDone(operation)) << result;
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Of, LostAnswers,
+                         testing::Values("usb-nvme", "usb-sata", "usb-sata-legacy", "thunderbolt"),
+                         DriveName);
+
+class FirstSetUp : public testing::TestWithParam<std::string> {
+ protected:
+  int SetUp(const std::string& password) {
+    return owner_->SetMasterName(owner_.disk, "Ada", password);
+  }
+
+  const std::string drive_ = GetParam();
+  Owner owner_{drive_};
+};
+
+// A drive that has its name counts as set up, without a password.
+TEST_P(FirstSetUp, BeginsOnlyWithAPasswordThatTheDriveTakes) {
+  owner_.Set({"mode=1"});
+  for (const size_t length : {0, 33}) EXPECT_EQ(SetUp(std::string(length, 'x')), 15) << length;
+  EXPECT_EQ(owner_.Mode(), ISIL_PortableSSD::eMode_NotSetUp);
+}
+
+TEST_P(FirstSetUp, IsFinishedWhenItIsAskedForAgain) {
+  bool isStruck = true;
+  for (int at = 0; isStruck; ++at) {
+    SCOPED_TRACE(at);
+    owner_.Set({"mode=1", "name="});
+    Macctl("fault drive.gone " + drive_ + " skip=" + std::to_string(at));
+    SetUp(kPassword);
+    isStruck = Macctl("show faults").size() == 0;
+    Macctl("fault off");
+    if (isStruck) owner_.Replug();
+    if (owner_.Mode() == kLocked) {
+      EXPECT_EQ(owner_->Unlock(owner_.disk, kPassword), 1);
+      owner_.AwaitReturn();
+    }
+    EXPECT_EQ(SetUp(kPassword), 1);
+    EXPECT_EQ(owner_.Mode(), kOpen);
+    EXPECT_EQ(owner_.State().masterUserName, "Ada");
+  }
+  EXPECT_EQ(owner_->SetMasterName(owner_.disk, "Bea", kPassword), 1);
+}
+
+INSTANTIATE_TEST_SUITE_P(Of, FirstSetUp,
+                         testing::Values("usb-nvme", "usb-sata", "usb-sata-legacy", "thunderbolt"),
+                         DriveName);
+
+TEST(WrongPassword, IsNotWhatADriveSaysThatHasLeft) {
+  const std::string drive = "usb-nvme";
+  Owner owner(drive);
+  int result = 0;
+  for (int at = 0; result != 1; ++at) {
+    owner.Set({"mode=3", "password=" + std::string(kPassword)});
+    Macctl("fault drive.gone " + drive + " skip=" + std::to_string(at));
+    result = owner->ValidatePassword(owner.disk, kPassword);
+    EXPECT_NE(result, 7) << "at " << at;
+    Macctl("fault off");
+    owner.Replug();
+  }
+}
+
+}  // namespace
