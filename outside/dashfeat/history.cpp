@@ -1,18 +1,14 @@
 #include "outside/dashfeat/history.h"
 
-#include "Dev/Foun/host.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/user_data.h"
 #include "mac/clock.h"
 
 namespace {
 
-constexpr wchar_t kFile[] = L"/Orvenda/Orvenda Talveron/Hist.dat";
 constexpr int kPatience = 1000;  // milliseconds, while another thread has the file
 
-std::string File() {
-  using Host = OSAL::SystemUtilsImplMac;
-  return Host::MakeNativePath(Host::GetCommonAppStorageDir() + kFile);
-}
+std::string File() { return UserDataFolder() / "Hist.dat"; }
 
 struct Finalize {
   void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }

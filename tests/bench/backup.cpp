@@ -41,9 +41,7 @@ class BackupFeature {
     if (modules_->LoadModule(22, "BACKUPFEAT") != 1) throw std::runtime_error("no backup feature");
     drive_ = PlaceOf(*modules_->GetDevIndexList(), "sata");
     const auto disk = Make<ICPLDisk>(*platform_);
-    for (const mac::Value& row : Macctl("show disks").items()) {
-      if (row["volume"].asString() == "Store") store_.path = row["name"].asString();
-    }
+    store_.path = DeviceOfVolume("Store");
     disk->GetVolumeGUIDFromDriveLetter(store_.path, store_.volGuid);
     target_ = disk->GetMountPointFromVolString(store_.path);
   }

@@ -54,6 +54,14 @@ inline std::vector<std::string> VolumesOf(const std::string& drive) {
   return volumes;
 }
 
+// "disk4s1"; empty when no volume has this name.
+inline std::string DeviceOfVolume(const std::string& volume) {
+  for (const mac::Value& disk : Macctl("show disks").items()) {
+    if (disk["volume"].asString() == volume) return disk["name"].asString();
+  }
+  return "";
+}
+
 // The commands that it has been sent, as hexadecimal digits.
 inline std::vector<std::string> SentTo(const std::string& drive) {
   std::vector<std::string> blocks;

@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <stdexcept>
 
 // 0 to 254; none for anything else.
 inline std::optional<uint8_t> DiskIndexIn(const Json::Value& message, const char* key) {
@@ -16,4 +17,9 @@ inline std::optional<uint8_t> DiskIndexIn(const Json::Value& message, const char
   const Json::Value& index = message[key];
   if (!index.isUInt() || index.asUInt() > kLast) return {};
   return static_cast<uint8_t>(index.asUInt());
+}
+
+// For messages that change a drive: one that names none can't be parsed.
+inline void RequireDiskIndex(const Json::Value& message, const char* key) {
+  if (!DiskIndexIn(message, key)) throw std::invalid_argument("no drive is named");
 }

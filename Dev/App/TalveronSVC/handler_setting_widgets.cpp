@@ -10,9 +10,9 @@
 #include "Dev/App/TalveronSVC/handler_setting.h"
 #include "Dev/App/TalveronSVC/request.h"
 #include "Dev/Foun/ProductData/features.h"
-#include "Dev/Foun/host.h"
 #include "Dev/Foun/json.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/user_data.h"
 #include "Dev/Foun/whole_file.h"
 #include "Dev/Pres/UIMGR/ui_manager.h"
 
@@ -91,11 +91,7 @@ Json::Value Document(const std::vector<Drive>& drives, const Json::Value& stored
   return document;
 }
 
-ghc::filesystem::path ListFile() {
-  using Host = OSAL::SystemUtilsImplMac;
-  return Host::MakeNativePath(Host::GetCommonAppStorageDir() +
-                              L"/Orvenda/Orvenda Talveron/WidgetList.json");
-}
+ghc::filesystem::path ListFile() { return UserDataFolder() / "WidgetList.json"; }
 
 // Null when there is nothing to go by.
 Json::Value StoredLists() {

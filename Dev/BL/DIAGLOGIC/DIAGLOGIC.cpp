@@ -5,15 +5,11 @@
 
 #include "Dev/BL/DIAGLOGIC/diagnosis_manager.h"
 #include "Dev/Foun/export.h"
+#include "Dev/Foun/factory.h"
 #include "mac/clock.h"
 
-extern "C" EXPORTED int GetNewDIAGLOGIC(IDIS** out) try {
-  *out = new DiagnosisManager;
-  return 1;
-} catch (const std::exception& e) {
-  TP_LOG(kModule, Caught, L"std::exception[" << e.what() << L"]");
-  TP_LOG(kModule, Caught, L"Unknown error");
-  return 0;
+extern "C" EXPORTED int GetNewDIAGLOGIC(IDIS** out) {
+  return GiveNew<DiagnosisManager>(out, kModule, __func__);
 }
 
 bool ListedDrive::IsStillThere() const {

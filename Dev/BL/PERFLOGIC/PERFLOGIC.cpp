@@ -2,6 +2,7 @@
 #include "Dev/CPL/disk.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/export.h"
+#include "Dev/Foun/factory.h"
 #include "Dev/Foun/filesystem.h"
 #include "Dev/ZOR/ZORCommon/open_objects.h"
 
@@ -132,12 +133,5 @@ class PERFLOGICImp : public IPERFLOGIC {
 }  // namespace
 
 extern "C" EXPORTED int GetNewPERFLOGIC(IPERFLOGIC** out) {
-  try {
-    *out = new PERFLOGICImp;
-    return 1;
-  } catch (const std::exception& e) {
-    TP_LOG(kModule, Caught, L"std::exception[" << e.what() << L"]");
-    TP_LOG(kModule, Caught, L"Unknown error");
-    return 0;
-  }
+  return GiveNew<PERFLOGICImp>(out, kModule, __func__);
 }

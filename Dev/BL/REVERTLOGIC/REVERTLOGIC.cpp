@@ -4,6 +4,7 @@
 #include "Dev/CPL/disk.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/export.h"
+#include "Dev/Foun/factory.h"
 #include "Dev/Foun/wipe.h"
 #include "Dev/ZOR/ZORCommon/open_objects.h"
 #include "Dev/ZOR/ZORCommon/portable_ssd.h"
@@ -50,13 +51,8 @@ class PSIDRevertMgr : public IREVERTLOGIC {
 
 }  // namespace
 
-extern "C" EXPORTED int GetNewREVERTLOGIC(IREVERTLOGIC** out) try {
-  *out = new PSIDRevertMgr;
-  return 1;
-} catch (const std::exception& e) {
-  TP_LOG(kModule, Caught, "std::exception[" << e.what() << "]");
-  TP_LOG(kModule, Caught, "Unknown error");
-  return 0;
+extern "C" EXPORTED int GetNewREVERTLOGIC(IREVERTLOGIC** out) {
+  return GiveNew<PSIDRevertMgr>(out, kModule, __func__);
 }
 
 int PSIDRevertMgr::SetPSID(const unsigned char* psid) {

@@ -1,13 +1,10 @@
 #include "Dev/BL/TELEMETRY/product_files.h"
 
-#include "Dev/Foun/host.h"
+#include "Dev/Foun/user_data.h"
 #include "mac/clock.h"
 
-using OSAL::SystemUtilsImplMac;
-
 ghc::filesystem::path ProductFile(const std::wstring& name) {
-  return SystemUtilsImplMac::MakeNativePath(SystemUtilsImplMac::GetCommonAppStorageDir() +
-                                            L"/Orvenda/Orvenda Talveron" + name);
+  return UserDataFolder() += tp_strutils::WideToUTF8(name);
 }
 
 int64_t Nanoseconds() {

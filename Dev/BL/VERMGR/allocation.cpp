@@ -7,6 +7,7 @@
 #include "Dev/BL/VERMGR/stored_files.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/texts.h"
+#include "Dev/Foun/user_data.h"
 #include "mac/bundle.h"
 
 namespace fs = ghc::filesystem;

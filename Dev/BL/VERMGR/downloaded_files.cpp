@@ -18,11 +18,6 @@ fs::path LibrariesFolder() {
   return SystemUtilsImplMac::MakeNativePath(SystemUtilsImplMac::GetCurrentExeDir());
 }
 
-fs::path UserDataFolder() {
-  return SystemUtilsImplMac::MakeNativePath(SystemUtilsImplMac::GetCommonAppStorageDir() +
-                                            L"/Orvenda/Orvenda Talveron");
-}
-
 std::string ArchiveName(const std::wstring& url) {
   const std::string name = tp_strutils::WideToUTF8(url.substr(url.rfind(L'/') + 1));
   return IsFileName(name) && !BearsMark(name) ? name : "";

@@ -19,7 +19,6 @@ bool BearsMark(const std::string& name);
 inline constexpr char kArchives[] = "Feature";
 
 ghc::filesystem::path LibrariesFolder();  // of the installed product
-ghc::filesystem::path UserDataFolder();   // the product's, among the user's
 
 // What stands behind the last slash. Empty when no file of that name may lie in a folder.
 std::string ArchiveName(const std::wstring& url);

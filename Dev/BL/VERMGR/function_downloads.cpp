@@ -11,6 +11,7 @@
 #include "Dev/CPL/system.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/host.h"
+#include "Dev/Foun/user_data.h"
 
 namespace fs = ghc::filesystem;
 using OSAL::SystemUtilsImplMac;

@@ -9,6 +9,7 @@
 #include "Dev/CPL/system.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/host.h"
+#include "Dev/Foun/user_data.h"
 #include "Dev/Foun/versions.h"
 #include "mac/bundle.h"
 

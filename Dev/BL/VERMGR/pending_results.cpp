@@ -4,9 +4,9 @@
 #include <optional>
 
 #include "Dev/BL/VERMGR/stored_files.h"
-#include "Dev/Foun/host.h"
 #include "Dev/Foun/json.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/user_data.h"
 #include "Dev/Foun/whole_file.h"
 
 namespace fs = ghc::filesystem;
@@ -16,13 +16,9 @@ namespace {
 
 constexpr int kOtherRevision = 27;  // the drive still has, or has again, another firmware
 
-fs::path ResultFile(const wchar_t* folder) {
-  using OSAL::SystemUtilsImplMac;
-  return SystemUtilsImplMac::MakeNativePath(SystemUtilsImplMac::GetCommonAppStorageDir() +
-                                            L"/Orvenda/Orvenda Talveron/" + folder + L"/Config");
-}
-fs::path FirmwareFile() { return ResultFile(L"FW"); }
-fs::path AccelerationFile() { return ResultFile(L"VARDEN"); }
+fs::path ResultFile(const char* folder) { return UserDataFolder() / folder / "Config"; }
+fs::path FirmwareFile() { return ResultFile("FW"); }
+fs::path AccelerationFile() { return ResultFile("VARDEN"); }
 
 // None when it can't be read, or says nothing.
 std::optional<Value> Read(const fs::path& file, const char* function) {

@@ -4,6 +4,7 @@
 #include "Dev/Foun/encoding.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/user_data.h"
 #include "Dev/Foun/whole_file.h"
 #include "outside/include/digestcheck.h"
 
@@ -20,13 +21,11 @@ constexpr auto kLimit = 30s;
 
 }  // namespace
 
-BannerFolder BannerFolder::Shown() { return BannerFolder(L"Banner"); }
-BannerFolder BannerFolder::Next() { return BannerFolder(L"Banner.next"); }
+BannerFolder BannerFolder::Shown() { return BannerFolder("Banner"); }
+BannerFolder BannerFolder::Next() { return BannerFolder("Banner.next"); }
 
-BannerFolder::BannerFolder(const wchar_t* name)
-    : folder_(SystemUtilsImplMac::MakeNativePath(SystemUtilsImplMac::GetCommonAppStorageDir() +
-                                                 L"/Orvenda/Orvenda Talveron/" + name)),
-      list_(folder_ / BannerInfo::kFileName) {}
+BannerFolder::BannerFolder(const char* name)
+    : folder_(UserDataFolder() / name), list_(folder_ / BannerInfo::kFileName) {}
 
 fs::path BannerFolder::PathOf(const BannerRes& banner) const {
   return folder_ / SystemUtilsImplMac::MakeNativePath(banner.FileName());

@@ -36,7 +36,7 @@ class BannerFolder {
   void CleanUnavailableBanner() const;  // the whole folder
 
  private:
-  explicit BannerFolder(const wchar_t* name);
+  explicit BannerFolder(const char* name);
 
   bool DownloadBanners(const std::vector<BannerRes>& banners, const ICPLManager* platform) const;
   ghc::filesystem::path PathOf(const BannerRes& banner) const;

@@ -3,13 +3,12 @@
 #include <cerrno>
 
 #include "Dev/App/TELEMETRYUI/telemetry_controller.h"
-#include "Dev/Foun/host.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/user_data.h"
 #include "mac/clock.h"
 
 namespace {
 
-constexpr wchar_t kUninstallMarker[] = L"/Orvenda/Orvenda Talveron/DIDIRIROZ_EDI";
 constexpr std::chrono::seconds kTimeToReport{30};
 
 }  // namespace
@@ -49,11 +48,9 @@ void TelemetryControl::IncrementBannerClickCount() {
 }
 
 bool TelemetryControl::CheckFITFlag() {
-  using Host = OSAL::SystemUtilsImplMac;
   TP_LOG(L"UIMGR", Info, L"Check DIDIRIROZ_EDI file");
   std::error_code unreadable;
-  return ghc::filesystem::exists(
-      Host::MakeNativePath(Host::GetCommonAppStorageDir() + kUninstallMarker), unreadable);
+  return ghc::filesystem::exists(UserDataFolder() / "DIDIRIROZ_EDI", unreadable);
 }
 
 void TelemetryControl::AwaitUninstallReport() {

@@ -38,10 +38,7 @@ struct Backup : testing::Test {
   unsigned IndexOf(const std::string& drive) { return drives.at(NumberOf(drive)); }
 
   PATH_INFO Volume(const std::string& name) {
-    PATH_INFO volume;
-    for (const mac::Value& row : Macctl("show disks").items()) {
-      if (row["volume"].asString() == name) volume.path = row["name"].asString();
-    }
+    PATH_INFO volume{DeviceOfVolume(name), "", ""};
     disk->GetVolumeGUIDFromDriveLetter(volume.path, volume.volGuid);
     return volume;
   }

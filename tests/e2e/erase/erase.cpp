@@ -17,15 +17,6 @@ constexpr char kVolumes[] = "msdos EFI 200, apfs{Work, Vault, Notes} 7990",
                kFormatted[] = "exfat NewVolume/128K 8190",
                kFormattedOnly[] = "exfat NewVolume 8190";
 
-// "disk5s2"
-std::string NameOfVolume(const std::string& volume) {
-  for (const mac::Value& disk : Macctl("show disks").items()) {
-    if (disk["volume"].asString() == volume) return disk["name"].asString();
-  }
-  ADD_FAILURE() << "no volume " << volume;
-  return "";
-}
-
 class SecureErase : public testing::Test {
  protected:
   explicit SecureErase(const std::vector<std::string>& drives = {"sata", "usb-sata", "usb-nvme",
@@ -124,7 +115,7 @@ TEST_F(SecureErase, TellsWhatItHasNotDone) {
   }
 
   const std::tuple<std::string, Result, const char*> kFaults[] = {
-      {"volume.unmount " + NameOfVolume("Vault"), kNotTried, kVolumes},  // somebody uses it
+      {"volume.unmount " + DeviceOfVolume("Vault"), kNotTried, kVolumes},  // somebody uses it
       {"drive.scsi usb-nvme match=EA5A80 key=5 asc=0x24", kDriveRefused, kVolumes},
       {"drive.scsi usb-nvme match=EB5A81 key=5 asc=0x24", kDriveRefused, kVolumes},
       {"drive.nvme usb-nvme match=80 type=0 code=2", kDriveRefused, kVolumes},
@@ -154,7 +145,7 @@ TEST_F(InTrouble, EndsTrulyWithoutTheDrive) {
     Macctl("attach usb-nvme");
     product.Rescan();
   };
-  Macctl("fault volume.unmount " + NameOfVolume("Vault") + " times=always");
+  Macctl("fault volume.unmount " + DeviceOfVolume("Vault") + " times=always");
   Order(kDrive, true);
   Await([] { return LayoutOf("usb-nvme").find("Work (not mounted)") != std::string::npos; });
   Macctl("detach usb-nvme");

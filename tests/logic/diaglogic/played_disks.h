@@ -13,6 +13,7 @@
 #include "Dev/ZOR/ZORCommon/device_objects.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
 #include "Dev/ZOR/ZORCommon/scan_objects.h"
+#include "tests/support/played_storage.h"
 
 using Sectors = std::vector<uint64_t>;
 
@@ -71,15 +72,10 @@ struct PlayedWriter : ISILDevDMAWrite {
 };
 
 // An object for each interface that the disks have; their indexes are their places.
-struct PlayedStorage : ISILManager, ISILDevIndexList {
+struct PlayedStorage : PlayedStorageManager, ISILDevIndexList {
   explicit PlayedStorage(std::vector<PlayedDisk*> disks) : disks(std::move(disks)) {}
 
   void Release() override {}
-  eZOR_Err Init() override { return ZOR_OK; }
-  eZOR_Err UnloadAll() override { return ZOR_OK; }
-  eZOR_Err Scan(ISILDevIndexList**) override { return ZOR_FAILED; }
-  eZOR_Err ScanWithPath(ISILDevIndexList**, const char*) override { return ZOR_FAILED; }
-  eZOR_Err ScanCardReaders(ISILDevIndexList**) override { return ZOR_FAILED; }
   eZOR_Err CreateObj(void** object, const ISILDevIndex* index, const char* guid) const override {
     auto& disk = const_cast<PlayedDisk&>(static_cast<const PlayedDisk&>(*index));
     const std::string id = guid;

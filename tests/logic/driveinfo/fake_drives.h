@@ -13,6 +13,7 @@
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/ZOR/DeviceObjects/device_info.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
+#include "tests/support/played_storage.h"
 
 struct FakeDrive : DriveIdentity {
   explicit FakeDrive(DeviceInterface::eIntfType type = DeviceInterface::NVME,
@@ -78,7 +79,7 @@ class FakeIndex : public ISILDevIndex {
 };
 
 // Storage manager and list in one. Former drives are kept to the end, as the service keeps them.
-class FakeStorage : public ISILManager, public ISILDevIndexList {
+class FakeStorage : public PlayedStorageManager, public ISILDevIndexList {
  public:
   void Put(const std::vector<FakeDrive>& drives) {
     List list;
@@ -117,11 +118,6 @@ class FakeStorage : public ISILManager, public ISILDevIndexList {
   }
 
   void Release() override {}
-  eZOR_Err Init() override { return ZOR_OK; }
-  eZOR_Err UnloadAll() override { return ZOR_OK; }
-  eZOR_Err Scan(ISILDevIndexList**) override { return ZOR_FAILED; }
-  eZOR_Err ScanWithPath(ISILDevIndexList**, const char*) override { return ZOR_FAILED; }
-  eZOR_Err ScanCardReaders(ISILDevIndexList**) override { return ZOR_FAILED; }
 
  private:
   using List = std::vector<std::shared_ptr<FakeIndex>>;

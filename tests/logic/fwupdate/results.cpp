@@ -5,18 +5,14 @@
 #include "Dev/Foun/loaded_library.h"
 #include "Dev/ZOR/ZORCommon/device_objects.h"
 #include "outside/include/fwflash.h"
+#include "tests/support/played_storage.h"
 #include "tests/support/service.h"
 
 namespace {
 
 // Serves every drive with an update that ends like this.
-struct Answering : ISILManager, ISILDevFWUpdate {
+struct Answering : PlayedStorageManager, ISILDevFWUpdate {
   void Release() override {}
-  eZOR_Err Init() override { return ZOR_OK; }
-  eZOR_Err UnloadAll() override { return ZOR_OK; }
-  eZOR_Err Scan(ISILDevIndexList**) override { return ZOR_FAILED; }
-  eZOR_Err ScanWithPath(ISILDevIndexList**, const char*) override { return ZOR_FAILED; }
-  eZOR_Err ScanCardReaders(ISILDevIndexList**) override { return ZOR_FAILED; }
   eZOR_Err CreateObj(void** object, const ISILDevIndex*, const char*) const override {
     *object = static_cast<ISILDevFWUpdate*>(const_cast<Answering*>(this));
     return ZOR_OK;

@@ -6,8 +6,9 @@
 
 #include "Dev/ZOR/ZORCommon/manager.h"
 #include "Dev/ZOR/ZORCommon/open_objects.h"
+#include "tests/support/played_storage.h"
 
-class PlayedPower : public ISILManager, public ISILDevIndexList {
+class PlayedPower : public PlayedStorageManager, public ISILDevIndexList {
  public:
   bool lowPower = false;
   uint8_t level = 0;
@@ -20,11 +21,6 @@ class PlayedPower : public ISILManager, public ISILDevIndexList {
   int others = 0;            // objects of other kinds that were asked for
 
   void Release() override {}
-  eZOR_Err Init() override { return ZOR_OK; }
-  eZOR_Err UnloadAll() override { return ZOR_OK; }
-  eZOR_Err Scan(ISILDevIndexList**) override { return ZOR_FAILED; }
-  eZOR_Err ScanWithPath(ISILDevIndexList**, const char*) override { return ZOR_FAILED; }
-  eZOR_Err ScanCardReaders(ISILDevIndexList**) override { return ZOR_FAILED; }
   unsigned GetCount() const override { return drives; }
   bool IsThere(unsigned) const override { return isThere; }
   eZOR_Err GetDevIndex(const ISILDevIndex** index, unsigned position) const override {

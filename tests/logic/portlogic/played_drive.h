@@ -10,6 +10,7 @@
 
 #include "Dev/ZOR/ZORCommon/manager.h"
 #include "Dev/ZOR/ZORCommon/portable_ssd.h"
+#include "tests/support/played_storage.h"
 
 struct Play {
   unsigned char mode = 0;
@@ -106,16 +107,10 @@ class PlayedPortable : public ISIL_PortableSSD {
   Play& play_;
 };
 
-class PlayedManager : public ISILManager {
+class PlayedManager : public PlayedStorageManager {
  public:
   PlayedManager(const ISILManager& real, Play& play) : real_(real), play_(play) {}
 
-  void Release() override {}
-  eZOR_Err Init() override { return ZOR_OK; }
-  eZOR_Err UnloadAll() override { return ZOR_OK; }
-  eZOR_Err Scan(ISILDevIndexList**) override { return ZOR_FAILED; }
-  eZOR_Err ScanWithPath(ISILDevIndexList**, const char*) override { return ZOR_FAILED; }
-  eZOR_Err ScanCardReaders(ISILDevIndexList**) override { return ZOR_FAILED; }
   eZOR_Err CreateObj(void** object, const ISILDevIndex* index, const char* id) const override {
     if (id != std::string(kInterfacePortableSsd)) return real_.CreateObj(object, index, id);
     if (play_.Ask("CreateObj") != 1) return ZOR_FAILED;

@@ -5,6 +5,7 @@
 #include "Dev/BL/REVERTLOGIC/manager.h"
 #include "Dev/ZOR/ZORCommon/open_objects.h"
 #include "tests/support/freed_memory.h"
+#include "tests/support/played_storage.h"
 
 namespace {
 
@@ -36,7 +37,7 @@ struct PlayedRevert : ISILDevClass0Revert {
 };
 
 // Of its three drives the first is of Class 0, the second has TCG security, the third none.
-class Revert : public testing::Test, public ISILManager, public ISILDevIndexList {
+class Revert : public testing::Test, public PlayedStorageManager, public ISILDevIndexList {
  protected:
   Revert() {
     IREVERTLOGIC* made = nullptr;
@@ -51,11 +52,6 @@ class Revert : public testing::Test, public ISILManager, public ISILDevIndexList
     *index = &drives_[position];
     return ZOR_OK;
   }
-  eZOR_Err Init() override { return ZOR_OK; }
-  eZOR_Err UnloadAll() override { return ZOR_OK; }
-  eZOR_Err Scan(ISILDevIndexList**) override { return ZOR_FAILED; }
-  eZOR_Err ScanWithPath(ISILDevIndexList**, const char*) override { return ZOR_FAILED; }
-  eZOR_Err ScanCardReaders(ISILDevIndexList**) override { return ZOR_FAILED; }
   eZOR_Err CreateObj(void** object, const ISILDevIndex* index, const char* id) const override {
     if (id == std::string(ISILDevSecurityStatus::kInterface)) {
       *object = static_cast<ISILDevSecurityStatus*>(

@@ -8,22 +8,17 @@
 #include "Dev/Foun/installation.h"
 #include "outside/include/dauth.h"
 #include "tests/support/freed_memory.h"
+#include "tests/support/played_storage.h"
 #include "tests/support/service.h"
 
 namespace {
 
 // One drive, which does with a challenge what the test says.
-class PlayedManager : public ISILManager {
+class PlayedManager : public PlayedStorageManager {
  public:
   std::function<int(Bytes& payload)> execute;
   std::vector<Bytes> challenges;
 
-  void Release() override {}
-  eZOR_Err Init() override { return ZOR_OK; }
-  eZOR_Err UnloadAll() override { return ZOR_OK; }
-  eZOR_Err Scan(ISILDevIndexList**) override { return ZOR_OK; }
-  eZOR_Err ScanWithPath(ISILDevIndexList**, const char*) override { return ZOR_OK; }
-  eZOR_Err ScanCardReaders(ISILDevIndexList**) override { return ZOR_OK; }
   eZOR_Err CreateObj(void** object, const ISILDevIndex*, const char*) const override {
     *object = static_cast<ISILDevSSDAuth*>(new Drive(const_cast<PlayedManager&>(*this)));
     return ZOR_OK;

@@ -1,8 +1,8 @@
 #include "Dev/App/BR/BKPInfo/backup_info_file.h"
 
 #include "Dev/Foun/boundary.h"
-#include "Dev/Foun/host.h"
 #include "Dev/Foun/json.h"
+#include "Dev/Foun/user_data.h"
 #include "Dev/Foun/whole_file.h"
 
 namespace fs = ghc::filesystem;
@@ -10,11 +10,7 @@ namespace fs = ghc::filesystem;
 namespace {
 
 // The folder belongs to the backup feature, which makes it.
-fs::path InfoFile() {
-  using Host = OSAL::SystemUtilsImplMac;
-  return Host::MakeNativePath(Host::GetCommonAppStorageDir() +
-                              L"/Orvenda/Orvenda Talveron/BR/BKPInfo");
-}
+fs::path InfoFile() { return UserDataFolder() / "BR/BKPInfo"; }
 
 std::optional<Json::Value> ReadRoot(const wchar_t* module) {
   const std::optional<std::string> text = ReadWholeFile(InfoFile());

@@ -61,7 +61,6 @@ class BRCommon {
   virtual ~BRCommon() = default;
 
   static const char* GetGUID() { return product::FeatureId("BR"); }
-  static bool GetIsVisibleReq() { return true; }
 
   // What is backed up.
   struct BACKUP_FOLDER_INFO {

@@ -2,7 +2,7 @@
 #include "Dev/App/DD/DRIVEFEAT/drive_feat.h"
 #include "Dev/App/FeatCommon/loading.h"
 #include "Dev/App/FeatCommon/password.h"
-#include "Dev/BL/PORTLOGIC/manager.h"
+#include "Dev/App/FeatCommon/portable_drives.h"
 #include "Dev/Foun/export.h"
 
 extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
@@ -51,15 +51,11 @@ FeatureAnswer DRIVEFEAT::_ReleaseDDComponents(DDPresMsg&) {
 FeatureAnswer DRIVEFEAT::SetPortableName(DDPresMsg& request) {
   constexpr uint32_t kFailed = 1;
   DDFeatMsg answer(DDFeatMsg::kRenamed, kFailed);
-  const auto manager = LoadAsFeature<CreatePortLogicFunction>(kModule, "LoadRIRAManager",
-                                                              "PORTLOGIC", "CreateNew_RIRA");
+  const auto manager = LoadRIRAManager(*host_, kModule);
   if (!manager) {
     TP_LOG(kModule, Failure, "Failed to load rira object");
     return {answer.ToStr(), false};
   }
-  manager->Init();
-  manager->SetZOR(host_->GetZORManager(), host_->GetDevIndexList());
-  manager->SetDIM(host_->GetDIM());
 
   const int result = request.usePassword ? manager->SetMasterName(request.diskIndex, request.name,
                                                                   Password(request.encodedPwd))

@@ -30,7 +30,7 @@ bool DDPresMsg::Parse(const std::string& text) {
       default:
         return;
     }
-    if (!DiskIndexIn(json, kDiskIndex)) Json::throwLogicError("There is no such drive.");
+    RequireDiskIndex(json, kDiskIndex);
   });
 }
 

@@ -4,8 +4,8 @@
 #include <cerrno>
 
 #include "Dev/App/DIS/DIAGFEAT/log.h"
-#include "Dev/Foun/host.h"
 #include "Dev/Foun/json.h"
+#include "Dev/Foun/user_data.h"
 #include "Dev/Foun/whole_file.h"
 #include "mac/clock.h"
 
@@ -13,10 +13,7 @@ namespace fs = ghc::filesystem;
 
 namespace {
 
-fs::path Folder() {
-  using Host = OSAL::SystemUtilsImplMac;
-  return Host::MakeNativePath(Host::GetCommonAppStorageDir() + L"/Orvenda/Orvenda Talveron/DIS");
-}
+fs::path Folder() { return UserDataFolder() / "DIS"; }
 
 void Enter(Json::Value& entries, const IDIComm& drive) {
   const std::string model = drive.GetModelName(), serial = drive.GetSerialNo();

@@ -8,8 +8,7 @@ namespace {
 
 void CheckDisk(const Json::Value& json) {
   const bool byNumber = json["DP_DISK_INDEX"] == 255;
-  if (!DiskIndexIn(json, byNumber ? "PHYSICAL_DRIVE_NUMBER" : "DP_DISK_INDEX"))
-    throw std::invalid_argument("no disk is named");
+  RequireDiskIndex(json, byNumber ? "PHYSICAL_DRIVE_NUMBER" : "DP_DISK_INDEX");
 }
 
 void CheckList(const Json::Value& json) {

@@ -8,6 +8,7 @@
 #include "Dev/Foun/error_text.h"
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/host.h"
+#include "Dev/Foun/user_data.h"
 #include "mac/clock.h"
 
 namespace fs = ghc::filesystem;
@@ -19,9 +20,7 @@ constexpr ErrorText GetTalErrorCode{"T090GF_MODULE_CODE1"};
 
 // The product's folder among the user's. Throws when it can't be made.
 fs::path ProductFolder() {
-  using OSAL::SystemUtilsImplMac;
-  const fs::path folder = SystemUtilsImplMac::MakeNativePath(
-      SystemUtilsImplMac::GetCommonAppStorageDir() + L"/Orvenda/Orvenda Talveron");
+  const fs::path folder = UserDataFolder();
   fs::create_directories(folder);
   return folder;
 }

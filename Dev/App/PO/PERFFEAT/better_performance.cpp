@@ -4,10 +4,9 @@
 #include <cstdio>
 #include <sstream>
 
-#include "Dev/App/FeatCommon/loading.h"
+#include "Dev/App/FeatCommon/portable_drives.h"
 #include "Dev/App/PO/PERFFEAT/log.h"
 #include "Dev/App/PO/PERFFEAT/perf_feat.h"
-#include "Dev/BL/PORTLOGIC/manager.h"
 #include "Dev/CPL/disk.h"
 #include "Dev/CPL/system.h"
 #include "Dev/Foun/ProductData/maker.h"
@@ -98,14 +97,11 @@ POFeatMsg PERFFEAT::_EnableDisableRIRABetterPerformance(uint8_t diskIndex, bool 
 
 // Whether the drive has come back.
 bool PERFFEAT::Relink(uint8_t diskIndex) const {
-  const auto owner = LoadAsFeature<CreatePortLogicFunction>(kModule, "_LoadRIRAManager",
-                                                            "PORTLOGIC", "CreateNew_RIRA");
+  const auto owner = LoadRIRAManager(*host_, kModule);
   if (!owner) {
     TP_LOG_AS("_EnableDisableRIRABetterPerformance", kModule, Failure, "Failed to load module");
     return false;
   }
-  owner->SetZOR(host_->GetZORManager(), host_->GetDevIndexList());
-  owner->SetDIM(host_->GetDIM());
   owner->SetBlockRelinkEvent(IPSSD::eRelinkEvent_Performance);
   owner->Relink(diskIndex);
   const auto disk =

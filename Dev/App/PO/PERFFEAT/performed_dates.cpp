@@ -7,20 +7,19 @@
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/json.h"
+#include "Dev/Foun/user_data.h"
 #include "Dev/Foun/whole_file.h"
 #include "mac/clock.h"
 
 namespace {
 
 namespace fs = ghc::filesystem;
-using Host = OSAL::SystemUtilsImplMac;
 
 constexpr char STR_HISTORY_SERIAL_NO[] = "SN", STR_HISTORY_DATE[] = "DATE";
 
 // Makes its folder. Empty, and logged, when that can't be done.
 fs::path _GetPORecordFilePath() {
-  const fs::path folder =
-      Host::MakeNativePath(Host::GetCommonAppStorageDir() + L"/Orvenda/Orvenda Talveron/PO");
+  const fs::path folder = UserDataFolder() / "PO";
   std::error_code error;
   if (!fs::exists(folder, error) && !error) fs::create_directories(folder, error);
   if (!error) return folder / "PO_LOG.txt";
@@ -33,7 +32,7 @@ fs::path _GetPORecordFilePath() {
 std::string _GetCurrentDateTime() {
   time_t now = mac::Now().time_since_epoch() / std::chrono::seconds(1);
   tm local{};
-  Host::GetLocalTime(now, local);
+  OSAL::SystemUtilsImplMac::GetLocalTime(now, local);
   std::ostringstream text;
   text.imbue(std::locale::classic());
   text << std::put_time(&local, "%Y-%m-%d %X");

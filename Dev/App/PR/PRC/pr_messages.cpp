@@ -1,7 +1,5 @@
 #include "Dev/App/PR/PRC/pr_messages.h"
 
-#include <stdexcept>
-
 #include "Dev/App/FeatCommon/disk_index.h"
 
 namespace {
@@ -21,8 +19,7 @@ bool PRPresMsg::Parse(const std::string& text) {
     ReadText(json["IMAGE_PATH"], imagePath);
     ReadText(json["ZIP_PATH"], zipPath);
     ReadText(json["IMAGE_DIR"], imageDir);
-    if (cmdType != kCheckSupport && !DiskIndexIn(json, "PR_DISK_INDEX"))
-      throw std::invalid_argument("no drive is named");
+    if (cmdType != kCheckSupport) RequireDiskIndex(json, "PR_DISK_INDEX");
   });
 }
 

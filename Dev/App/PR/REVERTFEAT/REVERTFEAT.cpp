@@ -1,4 +1,4 @@
-#include "Dev/App/FeatCommon/loading.h"
+#include "Dev/App/FeatCommon/portable_drives.h"
 #include "Dev/App/PR/REVERTFEAT/revert_feat.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/export.h"
@@ -93,7 +93,7 @@ PRFeatMsg REVERTFEAT::RevertInternal() {
 
 // True: its image was asked for, and the drive is reverted when that is there.
 bool REVERTFEAT::DoPSIDRevertForRIRA(const PRPresMsg& command) {
-  const auto manager = LoadRIRAManager();
+  const auto manager = LoadRIRAManager(*host_, kModule);
   if (!manager || !IsAccepted(*manager, command)) return false;
   Ask({command.diskIndex, command.psid, command.reformat});
   return true;
@@ -111,16 +111,6 @@ Owned<IDIComm> REVERTFEAT::Record(uint8_t disk) const {
   Owned<IDIComm> record(host_->GetDIM()->GetNewDiskInfo_Common(disk));
   if (!record) TP_LOG(kModule, Failure, "Disk object not found.");
   return record;
-}
-
-// For one command: the feature needs it rarely.
-Loaded<IPSSD> REVERTFEAT::LoadRIRAManager() const {
-  auto manager =
-      LoadAsFeature<CreatePortLogicFunction>(kModule, __func__, "PORTLOGIC", "CreateNew_RIRA");
-  if (!manager) return manager;
-  manager->Init();
-  manager->SetZOR(host_->GetZORManager(), host_->GetDevIndexList());
-  return manager;
 }
 
 void REVERTFEAT::UpdateOprStageProgress(const char* stage) {

@@ -1,6 +1,7 @@
 // A portable drive whose secure area has lost its image gets one, with or without a reset. Here is
 // what comes before the download.
 
+#include "Dev/App/FeatCommon/portable_drives.h"
 #include "Dev/App/PR/REVERTFEAT/revert_feat.h"
 #include "Dev/Foun/filesystem.h"
 
@@ -38,7 +39,7 @@ FeatureAnswer REVERTFEAT::PerformRevertAndUpdateSAreaForRecovery(const PRPresMsg
   };
   const uint8_t disk = command.diskIndex;
   UpdateOprStageProgress(kValidating);
-  const auto manager = LoadRIRAManager();
+  const auto manager = LoadRIRAManager(*host_, kModule);
   if (!manager) return failed(PRFeatMsg::kNotRevertedHere);
   if (!IsAccepted(*manager, command)) return failed(PRFeatMsg::kPsidRefused);
   const Owned<IDIComm> drive = Record(disk);

@@ -42,7 +42,6 @@ class REVERTFEAT : public Feature<REVERTFEAT, PRPresMsg> {
   bool DoPSIDRevertForRIRA(const PRPresMsg& command);
   static bool IsAccepted(IPSSD& manager, const PRPresMsg& command);  // the PSID, by the drive
   Owned<IDIComm> Record(uint8_t disk) const;                         // null: logged
-  Loaded<IPSSD> LoadRIRAManager() const;
   void UpdateOprStageProgress(const char* stage);
 
   // recovery.cpp

@@ -1,6 +1,7 @@
 // What becomes of a drive when the image of its secure area is there. While it was downloaded, the
 // drive may have left, and another one may have its number.
 
+#include "Dev/App/FeatCommon/portable_drives.h"
 #include "Dev/App/FeatCommon/reformat.h"
 #include "Dev/App/PR/REVERTFEAT/revert_feat.h"
 #include "Dev/BL/DRIVEINFO/claims.h"
@@ -111,7 +112,7 @@ PRFeatMsg REVERTFEAT::Run(const Flow& flow, const PRPresMsg& image) {
       return failed(flow.noImage, flow.title + (" Failed, ret: " + result));
   }
   if (!drive) return failed(flow.noImage, "Failed to get required Disk Info object " + disk);
-  const auto manager = LoadRIRAManager();
+  const auto manager = LoadRIRAManager(*host_, kModule);
   if (!manager) return failed(flow.noImage, "Failed to load rira manager");
 
   const Answer answer = (this->*flow.run)(*drive, *manager, image);

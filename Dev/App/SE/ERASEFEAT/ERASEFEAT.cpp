@@ -1,4 +1,4 @@
-#include "Dev/App/FeatCommon/loading.h"
+#include "Dev/App/FeatCommon/portable_drives.h"
 #include "Dev/App/FeatCommon/reformat.h"
 #include "Dev/App/SE/ERASEFEAT/erase_feat.h"
 #include "Dev/App/SE/ERASEFEAT/unmounted_disk.h"
@@ -131,7 +131,7 @@ ERASEFEAT::Outcome ERASEFEAT::Reformat(const WholeDrive& drive, uint8_t diskInde
   if (!record) return failed(SEFeatMsg::kNoDetail, "Failed to get required Disk Info object");
   const uint64_t capacity = record->GetCapacity();
 
-  const auto manager = LoadRIRAManager();
+  const auto manager = LoadRIRAManager(*host_, kModule);
   if (!manager) return failed(SEFeatMsg::kNotFormatted, "Failed to load rira object");
   manager->SetBlockRelinkEvent(IPSSD::eRelinkEvent_SecureErase);
   manager->Relink(diskIndex);
@@ -157,7 +157,7 @@ ERASEFEAT::Outcome ERASEFEAT::Reformat(const WholeDrive& drive, uint8_t diskInde
 std::string ERASEFEAT::RelinkRIRA(const SEPresMsg& request) {
   SEFeatMsg answer;
   answer.diskIndex = request.diskIndex;
-  if (const auto manager = LoadRIRAManager()) {
+  if (const auto manager = LoadRIRAManager(*host_, kModule)) {
     manager->SetBlockRelinkEvent(IPSSD::eRelinkEvent_SecureErase);
     manager->Relink(request.diskIndex);
     answer.type = SEFeatMsg::kRelinked;
@@ -171,18 +171,6 @@ bool ERASEFEAT::IsDiskIndex(const char* what, uint8_t diskIndex) const {
   if (diskIndex < host_->GetDIM()->GetDiskCount()) return true;
   TP_LOG_AS(kCommand, kModule, Failure, what << "Invalid Disk Index " << unsigned{diskIndex});
   return false;
-}
-
-// For one command: the feature needs it rarely.
-Loaded<IPSSD> ERASEFEAT::LoadRIRAManager() const {
-  auto manager =
-      LoadAsFeature<CreatePortLogicFunction>(kModule, __func__, "PORTLOGIC", "CreateNew_RIRA");
-  if (manager) {
-    manager->Init();
-    manager->SetZOR(host_->GetZORManager(), host_->GetDevIndexList());
-    manager->SetDIM(host_->GetDIM());
-  }
-  return manager;
 }
 
 void ERASEFEAT::_UpdateSEProgress(unsigned char progress) {

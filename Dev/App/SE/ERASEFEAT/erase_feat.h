@@ -11,7 +11,6 @@
 #include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/App/SE/ERASEFEAT/se_messages.h"
 #include "Dev/BL/ERASELOGIC/manager.h"
-#include "Dev/BL/PORTLOGIC/manager.h"
 #include "Dev/Foun/loaded_library.h"
 
 class ERASEFEAT : public Feature<ERASEFEAT, SEPresMsg> {
@@ -37,7 +36,6 @@ class ERASEFEAT : public Feature<ERASEFEAT, SEPresMsg> {
   Outcome Reformat(const WholeDrive& drive, uint8_t diskIndex);
 
   bool IsDiskIndex(const char* what, uint8_t diskIndex) const;
-  Loaded<IPSSD> LoadRIRAManager() const;
   void _UpdateSEProgress(unsigned char progress);
 
   uint8_t currentDisk_ = 255;  // of the running command, for its progress

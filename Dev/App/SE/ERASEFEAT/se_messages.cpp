@@ -1,7 +1,5 @@
 #include "Dev/App/SE/ERASEFEAT/se_messages.h"
 
-#include <stdexcept>
-
 #include "Dev/App/FeatCommon/disk_index.h"
 
 namespace {
@@ -13,8 +11,7 @@ constexpr wchar_t kModule[] = L"SEC";
 bool SEPresMsg::Parse(const std::string& text) {
   return ParseMessage(kModule, text, [this](const Json::Value& json) {
     ReadJson(json, *this);
-    if (cmdType != kListUSBDisks && !DiskIndexIn(json, "SE_DISK_INDEX"))
-      throw std::invalid_argument("no drive is named");
+    if (cmdType != kListUSBDisks) RequireDiskIndex(json, "SE_DISK_INDEX");
   });
 }
 

@@ -95,10 +95,7 @@ class BackupFeature : public testing::Test {
 
   // A volume by its name, as a target.
   PATH_INFO Volume(const std::string& name) const {
-    PATH_INFO volume;
-    for (const mac::Value& row : Macctl("show disks").items()) {
-      if (row["volume"].asString() == name) volume.path = row["name"].asString();
-    }
+    PATH_INFO volume{DeviceOfVolume(name), "", ""};
     Make<ICPLDisk>(*platform_)->GetVolumeGUIDFromDriveLetter(volume.path, volume.volGuid);
     return volume;
   }

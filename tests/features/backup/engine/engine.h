@@ -119,13 +119,6 @@ struct Volume {
 
 class BackupEngine : public testing::Test {
  protected:
-  static mac::Value Row(const std::string& name) {
-    for (const mac::Value& disk : Macctl("show disks").items()) {
-      if (disk["volume"].asString() == name) return disk;
-    }
-    return {};
-  }
-
   Volume At(const std::string& device) {
     Volume volume{device, "", ""};
     const auto disk = Make<ICPLDisk>(feature.Platform());
@@ -133,7 +126,7 @@ class BackupEngine : public testing::Test {
     volume.mountPoint = disk->GetMountPointFromVolString(device);
     return volume;
   }
-  Volume Named(const std::string& name) { return At(Row(name)["name"].asString()); }
+  Volume Named(const std::string& name) { return At(DeviceOfVolume(name)); }
 
   static void Write(const fs::path& file, const std::string& content) {
     fs::create_directories(file.parent_path());

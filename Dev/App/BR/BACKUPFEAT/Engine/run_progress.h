@@ -26,7 +26,6 @@ class RunProgress {
   BRFeatMsg::Error Reason() const { return reason_ ? reason_.load() : BRFeatMsg::kStopped; }
 
   const std::atomic<bool>& stop() const { return stop_; }
-  uint64_t copiedFiles() const { return copiedFiles_; }
   uint64_t leftOutFiles() const { return leftOutFiles_; }
 
  private:

@@ -6,8 +6,8 @@
 
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/encoding.h"
-#include "Dev/Foun/host.h"
 #include "Dev/Foun/json.h"
+#include "Dev/Foun/user_data.h"
 #include "Dev/Foun/whole_file.h"
 #include "mac/clock.h"
 
@@ -19,9 +19,7 @@ constexpr wchar_t kModule[] = L"BACKUPFEAT";
 
 // Makes the folder, which also holds "BKPInfo".
 fs::path GetPrefFilePath() {
-  using Host = OSAL::SystemUtilsImplMac;
-  const fs::path folder =
-      Host::MakeNativePath(Host::GetCommonAppStorageDir()) / "Orvenda/Orvenda Talveron/BR";
+  const fs::path folder = UserDataFolder() / "BR";
   std::error_code error;
   fs::create_directories(folder, error);
   if (error) TP_LOG(kModule, Failure, "Failed to create the directory");

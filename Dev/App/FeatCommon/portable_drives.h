@@ -1,0 +1,20 @@
+// The manager of the maker's portable drives, for features that need it now and then: loaded for
+// one command.
+
+#pragma once
+
+#include "Dev/App/FeatCommon/loading.h"
+#include "Dev/BL/PORTLOGIC/manager.h"
+#include "outside/include/feature_plugin.h"
+
+// Knows all drives, but not the platform layer. Empty when it isn't there; the log tells why, in
+// the plug-in's name.
+inline Loaded<IPSSD> LoadRIRAManager(IFeatCommonObjs& host, const wchar_t* module) {
+  auto manager =
+      LoadAsFeature<CreatePortLogicFunction>(module, __func__, "PORTLOGIC", "CreateNew_RIRA");
+  if (!manager) return manager;
+  manager->Init();
+  manager->SetZOR(host.GetZORManager(), host.GetDevIndexList());
+  manager->SetDIM(host.GetDIM());
+  return manager;
+}
