@@ -7,8 +7,8 @@ namespace mac::drives {
 
 namespace {
 
-constexpr char kState[] = "link.finger";         // status values to come
-constexpr char kEnrolling[] = "link.enrolling";  // the slot that waits for a finger
+constexpr char kState[] = "power.finger";         // status values to come
+constexpr char kEnrolling[] = "power.enrolling";  // the slot that waits for a finger
 constexpr int kEnrolled = 4, kIdle = 0x40, kCancelled = 0x42;
 
 std::string FingerIn(std::uint64_t slot) { return "fingers." + std::to_string(slot); }

@@ -2,9 +2,9 @@
 // a list of status values, and each look takes the next.
 //
 // The reader keeps the fingers, whatever else happens to the drive; the TCG tables say which ones
-// programs know of. An enrolment goes on until its end is told, it is cancelled, or the drive
-// leaves, also beside a removal. Its owner may lay the finger on at any moment of it, so the worst
-// one counts: at once, before anybody looks or cancels, and again after a removal.
+// programs know of. An enrolment goes on until its end is told, it is cancelled, or the reader
+// loses power: beside a removal, and while the drive relinks. The finger may come at any moment of
+// it, so the worst one counts: at once, before anybody looks or cancels, and again after a removal.
 
 #pragma once
 
