@@ -38,7 +38,9 @@ class LostAnswers : public testing::TestWithParam<std::string> {
     if (owner_.Mode() != operation.after) return false;
     if (operation.after != kOpen || operation.before == kLocked) return true;
     owner_.Replug();  // some drives tell a password right only when they are locked
-    return owner_->Unlock(owner_.disk, operation.password) == 1;
+    const bool isOpen = owner_->Unlock(owner_.disk, operation.password) == 1;
+    owner_.AwaitReturn();
+    return isOpen;
   }
 
   const std::string drive_ = GetParam();
@@ -63,6 +65,7 @@ TEST_P(LostAnswers, DontChangeWhatIsTrue) {
       const int result = operation.run(*owner_.operator->(), owner_.disk);
       isStruck = Macctl("show faults").size() == 0;
       Macctl("fault off");
+      EXPECT_TRUE(isStruck || result == 1) << result;
       // 10: it is, but the computer may not see it yet.
       EXPECT_EQ(result == 1 || result == 10, IsDone(operation)) << result;
     }
