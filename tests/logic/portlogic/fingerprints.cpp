@@ -230,6 +230,23 @@ TEST_F(Fingers, GoThoughTheDriveHidesWhatItIs) {
   }
 }
 
+TEST_F(Fingers, GoBeforeTheNextPasswordThoughTheDriveHidesWhatItIs) {
+  const std::pair<const char*, std::function<int()>> passwords[] = {
+      {"mode=1", [&] { return owner_->SetMasterName(owner_.disk, "Bea", kPassword); }},
+      {"mode=2", [&] { return owner_->SetPassword(owner_.disk, kPassword); }},
+  };
+  for (const auto& [before, set] : passwords) {
+    SCOPED_TRACE(before);
+    Secure();
+    Enrol(1);
+    owner_.Set({before});
+    ASSERT_EQ(InReader(), 1u);
+    Macctl("fault drive.scsi " + kDrive + " key=5 asc=0x24 match=E6");
+    EXPECT_EQ(set(), 1);
+    EXPECT_EQ(InReader(), 0u);
+  }
+}
+
 // The password goes first. What is left then would open the drive under its next one.
 TEST_F(Fingers, GoAtTheLatestWhenTheDriveGetsItsNextPassword) {
   Enrol(1);
