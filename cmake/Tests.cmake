@@ -1,11 +1,11 @@
-# add_tests(NAME [TIMEOUT seconds] [USES target...] [LOADS target...]): all .cpp files of the folder
-# become one test program (cmake/Deliverable.cmake tells what USES and LOADS are). CTest runs each of
-# its cases in a process of its own, so each may have a Mac of its own. A case has 60 seconds, or
-# what TIMEOUT says: on a slow machine those that start hundreds of programs need more.
+# add_tests(NAME [USES target...] [LOADS target...]): all .cpp files of the folder become one test
+# program (cmake/Deliverable.cmake tells what USES and LOADS are). CTest runs each of its cases in a
+# process of its own, so each may have a Mac of its own. Cases take seconds; those that start hundreds
+# of programs need more on a busy machine.
 include(GoogleTest)
 
 function(add_tests name)
-  cmake_parse_arguments(T "" "TIMEOUT" "USES;LOADS" ${ARGN})
+  cmake_parse_arguments(T "" "" "USES;LOADS" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   add_executable(test-${name} ${sources})
   # As deep below the libraries as the product's own programs.
@@ -20,15 +20,11 @@ function(add_tests name)
   endif()
   # Cases without a Mac of their own share one; the user's stays out of it.
   string(MD5 tree "${CMAKE_BINARY_DIR}")
-  set(properties ENVIRONMENT "MAC_MACHINE=/tmp/talveron-tests-${tree}")
+  set(properties TIMEOUT 240 ENVIRONMENT "MAC_MACHINE=/tmp/talveron-tests-${tree}")
   if(CMAKE_CXX_FLAGS MATCHES "-fsanitize")
     # The sanitizer opens libraries in our place and so loses our run path.
-    list(APPEND properties TIMEOUT 240
-      ENVIRONMENT_MODIFICATION "LD_LIBRARY_PATH=set:${PRODUCT_LIBRARIES}")
-  elseif(T_TIMEOUT)
-    list(APPEND properties TIMEOUT ${T_TIMEOUT})
-  else()
-    list(APPEND properties TIMEOUT 60)
+    list(APPEND properties ENVIRONMENT_MODIFICATION
+      "LD_LIBRARY_PATH=set:${PRODUCT_LIBRARIES}")
   endif()
   gtest_discover_tests(test-${name} TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST
     DISCOVERY_TIMEOUT 60 PROPERTIES ${properties})

@@ -12,9 +12,8 @@
 
 using namespace std::chrono_literals;
 
-UIBRIDGEImpl::Sent UIBRIDGEImpl::SendCMDDataToSVC(const std::string& port,
-                                                  const std::string& request, std::string& reply) {
-  constexpr int32_t kStillBusy = -2;
+Sent UIBRIDGEImpl::SendCMDDataToSVC(const std::string& port, const std::string& request,
+                                    std::string& reply) {
   const auto failed = [](const std::string& what, unsigned line = __builtin_LINE()) {
     UIError("SendCMDDataToSVC", "SendCMDDataToSVC " + what, line);
   };
@@ -32,12 +31,12 @@ UIBRIDGEImpl::Sent UIBRIDGEImpl::SendCMDDataToSVC(const std::string& port,
 
   std::optional<std::string> answer;
   const int32_t status = mac::CFMessagePortSendRequest(remote, 0, request, 1s, 1s, &answer);
-  if (status == kStillBusy) return Sent::kTaken;
-  if (status != 0 || !answer) {
+  const Sent sent = WhatBecameOfIt(status, answer.has_value());
+  if (sent != Sent::kTaken) {
     failed("Send Request failed with error: " + std::to_string(status));
-    return status == 0 ? Sent::kNotAnswered : Sent::kNotTaken;
+    return sent;
   }
-  const std::optional<std::string> text = WireText(*answer);
+  const std::optional<std::string> text = WireText(answer.value_or(""));
   if (!text) {
     failed("failed to read reply string");
     return Sent::kNotAnswered;

@@ -64,7 +64,6 @@ void RequestQueue::ProcessUIReq() {
 
 // What its callback is to hear.
 std::string RequestQueue::Send(const UIReqInfo& request) {
-  using Sent = UIBRIDGEImpl::Sent;
   const bool registers = request.command == "registerName";
   std::string receipt;
   while (true) {

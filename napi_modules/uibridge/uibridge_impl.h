@@ -11,6 +11,7 @@
 #include <string>
 #include <thread>
 
+#include "Dev/Pres/TalSVCLib/message.h"
 #include "mac/message_port.h"
 
 class UIBRIDGEImpl {
@@ -19,11 +20,6 @@ class UIBRIDGEImpl {
 
   // Messages.
 
-  enum class Sent {
-    kTaken,        // also when the service is still busy with it after a second
-    kNotAnswered,  // the service has seen it, and failed
-    kNotTaken,     // the only one that may be sent again
-  };
   // Sends one request, and waits for the receipt. `reply` becomes its text; empty: there is none.
   Sent SendCMDDataToSVC(const std::string& port, const std::string& request, std::string& reply);
 

@@ -66,18 +66,15 @@ inline int StatusOf(mac::NSTask& program) {
   return program.terminationStatus();
 }
 
-// Says this to the service once. On a busy machine it may be late: it has taken what it was only
-// late to answer.
+// Says this to the service once.
 inline void Tell(const std::string& message) {
-  constexpr int32_t kAnswerTimeout = -2;
   MsgXPort request, reply;
   request.Set(message);
-  int32_t status = 0;
   for (int i = 0; i < 3000; ++i) {
-    if (MsgXPortClient("TalSVC").Say(request, reply, &status) || status == kAnswerTimeout) return;
+    if (MsgXPortClient("TalSVC").Say(request, reply) == Sent::kTaken) return;
     std::this_thread::sleep_for(10ms);
   }
-  ADD_FAILURE() << "the service doesn't take " << message << ": " << status;
+  ADD_FAILURE() << "the service doesn't take " << message;
 }
 
 // For the desktop application, which only records. `members` are those of the request, such as

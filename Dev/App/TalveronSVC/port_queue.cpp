@@ -5,8 +5,8 @@
 #include "Dev/App/TalveronSVC/error_code.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Pres/TalSVCLib/message.h"
-#include "Dev/Pres/TalSVCLib/wire.h"
 #include "mac/clock.h"
+#include "mac/message_port.h"
 
 namespace {
 
@@ -18,11 +18,6 @@ constexpr std::chrono::milliseconds kBetweenAttempts{200};
 constexpr std::chrono::milliseconds kWhileExpected{50};
 // A port that vanishes for less than this is taken for one that is being replaced.
 constexpr std::chrono::seconds kGrace{2};
-
-// What Say leaves as it was when nothing was sent; and two of the platform's own answers.
-constexpr int32_t kNothingSent = 1;
-constexpr int32_t kNoAnswer = 0;
-constexpr int32_t kAnswerTooLate = -2;
 
 }  // namespace
 
@@ -105,16 +100,15 @@ std::optional<PortQueue::Pause> PortQueue::Attempt(const Message& message, unsig
 PortQueue::Outcome PortQueue::Send(const std::string& text) {
   MsgXPort request, reply;
   request.Set(text);
-  int32_t status = kNothingSent;
-  const bool taken = MsgXPortClient(port_).Say(request, reply, &status);
-  if (taken || status == kAnswerTooLate) return Outcome::kTaken;
-  if (status == kNoAnswer) return Outcome::kLost;
+  const Sent sent = MsgXPortClient(port_).Say(request, reply);
+  if (sent == Sent::kTaken) return Outcome::kTaken;
+  if (sent == Sent::kNotAnswered) return Outcome::kLost;
 
   const bool isRegistered = isRegistered_();
-  if (!isRegistered || status != kNothingSent) missing_.reset();
-  if (status != kNothingSent) return isRegistered ? Outcome::kExpected : Outcome::kSilent;
-  const bool lost = !isRegistered || !WireText(text) || HasBeenMissing();
-  return lost ? Outcome::kLost : Outcome::kExpected;
+  const bool isThere = mac::CFMessagePortCreateRemote(port_) != nullptr;
+  if (!isRegistered || isThere) missing_.reset();
+  if (isThere) return isRegistered ? Outcome::kExpected : Outcome::kSilent;
+  return isRegistered && !HasBeenMissing() ? Outcome::kExpected : Outcome::kLost;
 }
 
 bool PortQueue::HasBeenMissing() {

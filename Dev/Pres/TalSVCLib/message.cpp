@@ -26,28 +26,35 @@ std::optional<std::string> WireText(const std::string& bytes) {
   return text;
 }
 
-bool MsgXPortClient::Say(const MsgXPort& request, MsgXPort& reply, int32_t* sent) const {
+Sent WhatBecameOfIt(int32_t status, bool answered) {
+  constexpr int32_t kAnswerTooLate = -2;
+  if (status == kAnswerTooLate) return Sent::kTaken;
+  if (status != 0) return Sent::kNotTaken;
+  return answered ? Sent::kTaken : Sent::kNotAnswered;
+}
+
+Sent MsgXPortClient::Say(const MsgXPort& request, MsgXPort& reply) const {
   TP_LOG(kModule, Progress, L"TalSVCLib client create remote port start: " << port_);
   const mac::CFMessagePortRef remote = mac::CFMessagePortCreateRemote(port_);
   if (!remote) {
     TP_LOG(kModule, Failure, L"TalSVCLib client create remote port failed with name: " << port_);
-    return false;
+    return Sent::kNotTaken;
   }
   const std::optional<std::string> text = WireText(request.Get());
   if (!text) {
     TP_LOG(kModule, Failure, L"TalSVCLib client create external representation of data failed");
-    return false;
+    return Sent::kNotAnswered;
   }
 
   const bool wait = Answers(port_);
   std::optional<std::string> answer;
   const int32_t status = mac::CFMessagePortSendRequest(remote, 0, *text, kSendLimit, kReceiveLimit,
                                                        wait ? &answer : nullptr);
-  if (sent != nullptr) *sent = status;
-  const bool done = status == 0 && (!wait || answer);
-  if (!done) {
+  const Sent sent = WhatBecameOfIt(status, !wait || answer);
+  if (status != 0 || sent != Sent::kTaken) {
     TP_LOG(kModule, Failure, L"TalSVCLib client Send Request failed with error: " << status);
   }
-  reply.Set(!wait ? "ok" : done ? WireText(*answer).value_or("") : "");
-  return done;
+  const char* unanswered = !wait || sent == Sent::kTaken ? "ok" : "";
+  reply.Set(answer ? WireText(*answer).value_or("") : unanswered);
+  return sent;
 }

@@ -17,21 +17,28 @@ class MsgXPort {
   std::string text_;
 };
 
+// What has become of a message.
+enum class Sent {
+  kTaken,        // also when the receiver is still busy with it after a second
+  kNotAnswered,  // the receiver has seen it, and failed
+  kNotTaken,     // the only one that may be sent again
+};
+
+// Reads what CFMessagePortSendRequest answered (mac/message_port.h). `answered`: there is an
+// answer, or none was asked for.
+Sent WhatBecameOfIt(int32_t status, bool answered);
+
 // Sends to the port of one name. It keeps no connection between two messages, so any number of
 // threads may use it at once.
 class MsgXPortClient {
  public:
   explicit MsgXPortClient(std::string port) : port_(std::move(port)) {}
 
-  // True: the port has taken the message. Blocks for a second at most, or two for the ports that
-  // answer, "TalSVC" and "TalCLI-1". Their answer replaces `reply`, and none is a failure; for all
-  // others `reply` becomes "ok", whatever came of it. It stays as it was when there is no such port
-  // or `request` isn't UTF-8. Never throws for a message that doesn't arrive.
-  //
-  // False is not always "not taken": a request to "TalSVC" that takes longer than a second is
-  // carried out all the same. `status` tells: it becomes what CFMessagePortSendRequest answered
-  // (mac/message_port.h), and stays as it was when nothing was sent.
-  bool Say(const MsgXPort& request, MsgXPort& reply, int32_t* status = nullptr) const;
+  // Blocks for a second at most, or two for the ports that answer, "TalSVC" and "TalCLI-1". Their
+  // answer replaces `reply`; it becomes "ok" when they are late, and for all others, whatever came
+  // of it. It stays as it was when there is no such port or `request` isn't UTF-8, which nobody
+  // answers. Never throws for a message that doesn't arrive.
+  Sent Say(const MsgXPort& request, MsgXPort& reply) const;
 
  private:
   const std::string port_;

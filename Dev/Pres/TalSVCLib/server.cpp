@@ -12,7 +12,6 @@ namespace {
 
 constexpr wchar_t kModule[] = L"TalSVCLib";
 constexpr unsigned long kNoProcess = -1;
-constexpr int32_t kAnswerTooLate = -2;  // one of the platform's own answers
 constexpr char kGreeting[] = "hi";
 constexpr char kWorker[] = "WorkerThread";  // where the log says that requests are carried out
 
@@ -87,9 +86,8 @@ bool MsgXPortServer::Stop() {
 bool MsgXPortServer::SayToItself(const char* text) {
   MsgXPort request, reply;
   request.Set(text);
-  int32_t status = 0;
-  if (MsgXPortClient(port_).Say(request, reply, &status)) return reply.Get() == "Ok";
-  return status == kAnswerTooLate;  // taken all the same
+  const Sent sent = MsgXPortClient(port_).Say(request, reply);
+  return sent == Sent::kTaken && !reply.Get().empty();  // its own answers never are
 }
 
 void MsgXPortServer::UseInternalHandler() {

@@ -17,7 +17,7 @@ Loaded<IBanner> LoadBanner(const ICPLManager* platform) {
 void Banners::UpdateBannerInfo() {
   if (Loaded<IBanner> banner = LoadBanner(state_.hostOps)) banner_ = std::move(banner);
   std::string answer;
-  const std::shared_ptr<IVM> versions = std::atomic_load(&state_.verMgr);
+  const std::shared_ptr<IVM> versions = state_.verMgr.get();
   if (!versions->SendBannerReq(answer)) answer.clear();
   if (banner_) banner_->UpdateBannerInfo(answer);
 }

@@ -45,10 +45,10 @@ bool DevicePresence::PingDevice(const std::string& devicePath) {
 
 void DevicePresence::AddDeviceSeq(const std::string& serialNumber) {
   std::lock_guard lock(state_.listsMutex);
-  state_.deviceSeqList.insert(serialNumber);
+  state_.arrivals.insert(serialNumber);
 }
 
 void DevicePresence::RemoveDeviceSeq(const std::string& serialNumber) {
   std::lock_guard lock(state_.listsMutex);
-  state_.deviceSeqList.erase(serialNumber);
+  state_.arrivals.erase(serialNumber);
 }

@@ -18,7 +18,7 @@ bool DriveAcceleration::FindModule(const std::wstring& serialNumber, const std::
                                    U1_UpdateReqData& request) {
   std::lock_guard lock(state_.listsMutex);
   unsigned number = kNoFeature;
-  const auto& drives = state_.additionalFeatList;
+  const auto& drives = state_.drives;
   const auto drive = std::find_if(drives.begin(), drives.end(),
                                   [&](const auto& row) { return row.sn == serialNumber; });
   if (drive != drives.end()) {
@@ -29,8 +29,8 @@ bool DriveAcceleration::FindModule(const std::wstring& serialNumber, const std::
       request.firmwareRevision = tp_strutils::WideToUTF8(drive->fr);
     }
   }
-  const auto feature = state_.addFeatList.find(number);
-  if (feature == state_.addFeatList.end()) {
+  const auto feature = state_.features.find(number);
+  if (feature == state_.features.end()) {
     TP_LOG_AS("_DownloadVardenUpdate", L"UIMGR", Failure,
               L"Invalid feature load request[" << number << L"]");
     return false;
@@ -50,7 +50,7 @@ bool DriveAcceleration::DownloadVardenUpdate(const char* serialNumber, const wch
   U1_UpdateReqData request;
   if (!FindModule(tp_strutils::MBToWide(serialNumber), tp_strutils::WideToMB(featureCode), request))
     return false;
-  const std::shared_ptr<IVM> versions = common_.GetVerMgr();
+  const std::shared_ptr<IVM> versions = state_.verMgr.get();
   versions->GetTalveronCurrentVersion(request.talveronVersion);
   V1_UpdateResData answer;
   const WipeAtEnd wipe(answer.packageKey);
@@ -88,7 +88,7 @@ bool DriveAcceleration::ReplaceVardenUpdate() {
     return false;
   }
   versions->SetUpdateStatusComplete();
-  _RemoveUpdateAvailableFlag(common_, number_, version_);
+  _RemoveUpdateAvailableFlag(state_, number_, version_);
   return true;
 }
 
@@ -104,7 +104,7 @@ bool DriveAcceleration::ForceDeleteVardenUpdate() {
 
 void DriveAcceleration::WriteVARDENT3Data(std::string serialNumber, std::string targetVersion,
                                           uint8_t state) {
-  if (const std::shared_ptr<IVM> versions = common_.GetVerMgr())
+  if (const std::shared_ptr<IVM> versions = state_.verMgr.get())
     versions->CheckVARDENT3File(std::move(serialNumber), std::move(targetVersion), state);
 }
 

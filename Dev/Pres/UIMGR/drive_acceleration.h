@@ -7,7 +7,6 @@
 
 #pragma once
 
-#include "Dev/Pres/UIMGR/common.h"
 #include "Dev/Pres/UIMGR/notify_uim.h"
 #include "Dev/Pres/UIMGR/state.h"
 
@@ -15,7 +14,7 @@ struct U1_UpdateReqData;
 
 class DriveAcceleration {
  public:
-  DriveAcceleration(ICommon& common, UIMgrState& state) : common_(common), state_(state) {}
+  explicit DriveAcceleration(UIMgrState& state) : state_(state) {}
 
   bool DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode);
   bool ReplaceVardenUpdate();
@@ -29,7 +28,6 @@ class DriveAcceleration {
                   U1_UpdateReqData& request);
   std::shared_ptr<IVM> TakeDownload();
 
-  ICommon& common_;
   UIMgrState& state_;
   // The update gate guards what follows: what was downloaded.
   std::shared_ptr<IVM> downloadedBy_;

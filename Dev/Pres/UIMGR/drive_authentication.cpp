@@ -31,9 +31,9 @@ void ForEachDrive(const IDIM& disks, Look look) {
 }  // namespace
 
 int FeatList::AuthenticateSSDsAndUpdateVM() {
-  FEATMODULES& modules = *common_->GetFEATMODULES();
+  FEATMODULES& modules = *state_.featModules.get();
   const IDIM& disks = *modules.GetDIM();
-  const std::shared_ptr<IVM> versions = common_->GetVerMgr();
+  const std::shared_ptr<IVM> versions = state_.verMgr.get();
 
   AuthRequired required;
   ForEachDrive(disks, [&](unsigned disk, const IDIComm& drive) {
@@ -60,9 +60,9 @@ int FeatList::AuthenticateSSDsAndUpdateVM() {
 
 void FeatList::GetModelSpecificWrapper(const char* model, const char* firmwareRevision,
                                        const char* serialNumber, IVM::AddFeatsForSSD& record) {
-  common_->GetVerMgr()->GetModelSpecific(serialNumber, record, model);
-  const bool answered = !common_->GetNetworkConnErr() && !common_->GetProxyOrOtherErr() &&
-                        !common_->GetCertAuthErr() && !common_->GetSvrComErr();
+  state_.verMgr.get()->GetModelSpecific(serialNumber, record, model);
+  const bool answered =
+      !state_.networkConnErr && !state_.proxyOrOtherErr && !state_.certAuthErr && !state_.svrComErr;
   if (answered || record.isOrvenda) return;
   const AuthMgr tables;
   record.isOrvenda = tables.IsOrvendaSSD(model, firmwareRevision);

@@ -17,13 +17,13 @@
 #include <string>
 
 #include "Dev/BL/VERMGR/version_manager.h"
-#include "Dev/Pres/UIMGR/common.h"
+#include "Dev/Pres/UIMGR/state.h"
 
 class IDIComm;
 
 class FeatList {
  public:
-  explicit FeatList(ICommon* common) : common_(common) {}
+  explicit FeatList(UIMgrState& state) : state_(state) {}
 
   int GetFeatureListViaT2();  // always 1: how the exchange went is told by the network flags
   int AuthenticateSSDsAndUpdateVM();  // always 1
@@ -61,6 +61,6 @@ class FeatList {
                         AdditionalFeatureForOneDrive& drive);
   void _PrintLogFeatInfoForAll();
 
-  ICommon* common_;                           // the UI manager's
+  UIMgrState& state_;
   std::map<std::string, unsigned> numbered_;  // features without a fixed number
 };

@@ -79,12 +79,12 @@ void FeatList::ArrangeFeatureList() {
   std::vector<AdditionalFeatureForOneDrive> drives;
   std::set<std::string> arrivals;
   {
-    std::lock_guard lock(common_->GetListsMutex());
-    drives = common_->GetAdditionalFeatList();
-    arrivals = common_->GetDeviceSeqList();
+    std::lock_guard lock(state_.listsMutex);
+    drives = state_.drives;
+    arrivals = state_.arrivals;
   }
 
-  FEATMODULES& modules = *common_->GetFEATMODULES();
+  FEATMODULES& modules = *state_.featModules.get();
   std::vector<std::pair<Place, AdditionalFeatureForOneDrive>> placed;
   bool startUpDriveFound = false;
   for (AdditionalFeatureForOneDrive& drive : drives) {
@@ -103,8 +103,8 @@ void FeatList::ArrangeFeatureList() {
     drives.push_back(std::move(drive));
   }
   {
-    std::lock_guard lock(common_->GetListsMutex());
-    common_->GetAdditionalFeatList().swap(drives);
+    std::lock_guard lock(state_.listsMutex);
+    state_.drives.swap(drives);
   }
   TP_LOG(L"UIMGR", Info, L"Arrange feature list finished");
 }

@@ -236,8 +236,8 @@ void FeatList::AddModelFeatures(const Offers& offers, FeatureMap& system, Drive&
 }
 
 void FeatList::GatherFeatureListFromVM() {
-  const std::shared_ptr<IVM> versions = common_->GetVerMgr();
-  FEATMODULES& modules = *common_->GetFEATMODULES();
+  const std::shared_ptr<IVM> versions = state_.verMgr.get();
+  FEATMODULES& modules = *state_.featModules.get();
   const IDIM& disks = *modules.GetDIM();
 
   const FeatureMap basic = BasicFeatures(*versions);
@@ -267,9 +267,9 @@ void FeatList::GatherFeatureListFromVM() {
   TP_LOG(L"UIMGR", Info, L"Set model specific feature list done");
 
   {
-    std::lock_guard lock(common_->GetListsMutex());
-    common_->GetAdditionalFeatList().swap(drives);
-    common_->GetAddFeatList().swap(system);
+    std::lock_guard lock(state_.listsMutex);
+    state_.drives.swap(drives);
+    state_.features.swap(system);
   }
   _PrintLogFeatInfoForAll();
 }

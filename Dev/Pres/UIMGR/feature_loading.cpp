@@ -27,8 +27,8 @@ std::set<std::string> NumberedFeatures() {
 void FeatList::LoadAllInstalledComponents() {
   std::vector<unsigned> features;
   {
-    std::lock_guard lock(common_->GetListsMutex());
-    for (const auto& [number, feature] : common_->GetAddFeatList())
+    std::lock_guard lock(state_.listsMutex);
+    for (const auto& [number, feature] : state_.features)
       if (number >= kFirstListed && !feature.info.isBLOnly) features.push_back(number);
   }
   for (const unsigned feature : features) LoadFeature(feature);
@@ -37,8 +37,8 @@ void FeatList::LoadAllInstalledComponents() {
 unsigned FeatList::LoadFeature(const unsigned& feature) {
   std::optional<std::string> plugin;
   {
-    std::lock_guard lock(common_->GetListsMutex());
-    const FeatureMap& features = common_->GetAddFeatList();
+    std::lock_guard lock(state_.listsMutex);
+    const FeatureMap& features = state_.features;
     const auto found = features.find(feature);
     if (found != features.end()) plugin = found->second.featFileName;
   }
@@ -46,7 +46,7 @@ unsigned FeatList::LoadFeature(const unsigned& feature) {
     TP_LOG(L"UIMGR", Failure, L"Invalid feature id[" << feature << L"] requested");
     return kNoSuchFeature;
   }
-  const int result = common_->GetFEATMODULES()->LoadModule(feature, plugin->c_str());
+  const int result = state_.featModules.get()->LoadModule(feature, plugin->c_str());
   if (result == 1 || result == kAlreadyLoaded) return kLoaded;
   TP_LOG(L"UIMGR", Failure, L"Failed to load feature");
   return kLoadFailed;
@@ -55,8 +55,8 @@ unsigned FeatList::LoadFeature(const unsigned& feature) {
 void FeatList::_PrintLogFeatInfoForAll() {
   std::vector<AdditionalFeatureForOneDrive> drives;
   {
-    std::lock_guard lock(common_->GetListsMutex());
-    drives = common_->GetAdditionalFeatList();
+    std::lock_guard lock(state_.listsMutex);
+    drives = state_.drives;
   }
   for (const AdditionalFeatureForOneDrive& drive : drives) {
     const auto has = [&](const std::string& code) {

@@ -37,3 +37,15 @@ class PerfMonitor {
   State wanted_ = kRunning;  // as it was told last
   bool telling_ = false;
 };
+
+// Keeps it at rest, as far as it obeys.
+class PerfMonPause {
+ public:
+  explicit PerfMonPause(PerfMonitor& monitor) : monitor_(monitor) { monitor_.Pause(); }
+  ~PerfMonPause() { monitor_.Resume(); }
+  PerfMonPause(const PerfMonPause&) = delete;
+  PerfMonPause& operator=(const PerfMonPause&) = delete;
+
+ private:
+  PerfMonitor& monitor_;
+};

@@ -30,12 +30,12 @@ void Scans::_VERMGRLoad() {
   if (!versions) return;
   versions->SetCPL(manager_.state.hostOps);
   versions->SetStopFlag(&manager_.state.exitPrepared);
-  std::atomic_store(&manager_.state.verMgr, versions);
+  manager_.state.verMgr.Set(versions);
 }
 
 void Scans::_SetOSAndTalInfoForVerMgr() {
   const ISIM& host = *manager_.state.featModules.get()->GetSIM();
-  const std::shared_ptr<IVM> versions = manager_.GetVerMgr();
+  const std::shared_ptr<IVM> versions = manager_.state.verMgr.get();
   versions->SetOS(host.GetSysInfoForUPPLC_NonDevice()->os.name.c_str());
   versions->SetTALInfo();
 }
@@ -51,7 +51,7 @@ void Scans::_CheckCoreUpdateAndStartScan(bool firstScan) {
 
 void Scans::_CheckCoreUpdateViaT1() {
   UIMgrState& state = manager_.state;
-  const std::shared_ptr<IVM> versions = manager_.GetVerMgr();
+  const std::shared_ptr<IVM> versions = state.verMgr.get();
   versions->SendT1();
   const bool answered = versions->ParseJsonR1() == 1;
   if (answered) {

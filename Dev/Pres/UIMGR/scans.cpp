@@ -26,28 +26,25 @@ class ScanTurn {
   std::lock_guard<RecursiveMutex> scan_;
 };
 
-void TellTelemetry(ICommon& manager, void (IFITC::*command)()) {
+void TellTelemetry(UIMgrState& state, void (IFITC::*command)()) {
   AtBoundary(L"UIMGR", __func__, [&] {
-    if (IFITC* telemetry = manager.GetPFITCtrl()) (telemetry->*command)();
+    if (IFITC* telemetry = state.fitCtrl.get()) (telemetry->*command)();
   });
 }
 
 // Others that work with drives rest during a rescan: the performance monitor, and telemetry.
 class Rest {
  public:
-  explicit Rest(ICommon& manager) : manager_(manager) {
-    manager_.PausePerfMon();
-    TellTelemetry(manager_, &IFITC::FITPauseSending);
+  explicit Rest(UIMgr& manager) : pause_(manager.perfMonitor), state_(manager.state) {
+    TellTelemetry(state_, &IFITC::FITPauseSending);
   }
-  ~Rest() {
-    TellTelemetry(manager_, &IFITC::FITResumeSending);
-    manager_.ResumePerfMon();
-  }
+  ~Rest() { TellTelemetry(state_, &IFITC::FITResumeSending); }
   Rest(const Rest&) = delete;
   Rest& operator=(const Rest&) = delete;
 
  private:
-  ICommon& manager_;
+  const PerfMonPause pause_;
+  UIMgrState& state_;
 };
 
 }  // namespace
@@ -96,7 +93,7 @@ void Scans::_InitThread() {
 
   const ScanTurn turn(state);
   AtBoundary(L"UIMGR", "_FirstScanAndPostRoutine", [this] { _FirstScanAndPostRoutine(); });
-  TellTelemetry(manager_, &IFITC::FITResumeSending);
+  TellTelemetry(state, &IFITC::FITResumeSending);
   --state.scanInProgress;
   _NotifyBlockingOperationCompleted(kFirstScan);
   announced_.reset();
@@ -124,12 +121,12 @@ bool Scans::MakeNeighbours() {
   if (telemetry != nullptr) {
     std::shared_ptr<IFITC> owned(telemetry);
     telemetry->Init(&manager_.listener);
-    telemetry->SetMessageHandler(manager_.GetMsgHandler());
+    telemetry->SetMessageHandler(manager_.messages.relay());
     state.fitCtrl.Set(std::move(owned));
   }
 
   _VERMGRLoad();
-  const std::shared_ptr<IVM> versions = manager_.GetVerMgr();
+  const std::shared_ptr<IVM> versions = state.verMgr.get();
   if (!versions) {
     TP_LOG(L"UIM", Caught, L"Failed to load VERMGR module");
     return false;
@@ -142,7 +139,7 @@ void Scans::_FirstScanAndPostRoutine() {
   TP_LOG(L"UIMgr", Info, L"First scan begin");
   UIMgrState& state = manager_.state;
   FEATMODULES& modules = *state.featModules.get();
-  const std::shared_ptr<IVM> versions = manager_.GetVerMgr();
+  const std::shared_ptr<IVM> versions = state.verMgr.get();
   versions->PrepareModuleStatus();
   versions->SetTalveronVersionLocal();
   modules.UnloadZOR();
@@ -165,7 +162,7 @@ void Scans::_FirstScanAndPostRoutine() {
   Tell(state.updateBalloonAlarmCb);
   manager_.featList.DispatchSysNotice();
   manager_.telemetry.StartFITThread();
-  TellTelemetry(manager_, &IFITC::GetFeatureUsage);
+  TellTelemetry(state, &IFITC::GetFeatureUsage);
   manager_.banners.UpdateBannerInfo();
   TP_LOG(L"UIMGR", Info, L"First scan completed");
   modules.FirstScanCompleted();
@@ -197,7 +194,7 @@ void Scans::_RefreshThread() {
 void Scans::_RescanAndPostRoutine() {
   UIMgrState& state = manager_.state;
   _VERMGRLoad();
-  const std::shared_ptr<IVM> versions = manager_.GetVerMgr();
+  const std::shared_ptr<IVM> versions = state.verMgr.get();
   versions->SetTalveronLanguage(manager_.Language().c_str());
   versions->SetTalveronVersionLocal();
   state.featModules.get()->UnloadZOR();
@@ -230,5 +227,5 @@ void Scans::_NotifyBlockingOperationCompleted(BlockingOperation operation) {
 }
 
 void Scans::Report(const std::string& operation, const std::string& stage) {
-  manager_.riraUpdate.UpdateOprStageProgress(operation, stage);
+  Tell(manager_.state.oprStageProgressCb, operation, stage);
 }

@@ -97,9 +97,9 @@ void ReportSystem(const SysInfoUPPLCNonDevice& host, int machineType, IVM& versi
 }  // namespace
 
 int FeatList::GetFeatureListViaT2() {
-  FEATMODULES& modules = *common_->GetFEATMODULES();
+  FEATMODULES& modules = *state_.featModules.get();
   ISIM& host = *modules.GetSIM();
-  const std::shared_ptr<IVM> versions = common_->GetVerMgr();
+  const std::shared_ptr<IVM> versions = state_.verMgr.get();
 
   const std::vector<DescribedDrive> drives = DescribeDrives(*modules.GetDIM(), host);
   ReportDrives(drives, *modules.GetDIM(), *versions);
@@ -115,10 +115,10 @@ int FeatList::GetFeatureListViaT2() {
 void FeatList::TakeNetworkState(IVM& versions) {
   bool networkConnErr = false, proxyOrOtherErr = false, certAuthErr = false, svrComErr = false;
   versions.GetNetworkState(networkConnErr, proxyOrOtherErr, certAuthErr, svrComErr);
-  common_->GetNetworkConnErr() = networkConnErr;
-  common_->GetProxyOrOtherErr() = proxyOrOtherErr;
-  common_->GetCertAuthErr() = certAuthErr;
-  common_->GetSvrComErr() = svrComErr;
-  common_->p_GetHttpStatusCode() = versions.GetHttpStatusCode();
-  if (const auto changed = common_->GetNotifyNetworkStateCbFunc()) changed();
+  state_.networkConnErr = networkConnErr;
+  state_.proxyOrOtherErr = proxyOrOtherErr;
+  state_.certAuthErr = certAuthErr;
+  state_.svrComErr = svrComErr;
+  state_.httpStatusCode = versions.GetHttpStatusCode();
+  if (const auto changed = state_.networkStateCb) changed();
 }

@@ -39,6 +39,18 @@ class Lasting {
   std::atomic<Pointer> seen_{nullptr};
 };
 
+// An object that a rescan replaces: get it once for a run, and keep it until the run's end.
+template <class Object>
+class Replaceable {
+ public:
+  void Set(std::shared_ptr<Object> object) { std::atomic_store(&object_, std::move(object)); }
+  std::shared_ptr<Object> get() const { return std::atomic_load(&object_); }
+
+ private:
+  std::shared_ptr<Object> object_;
+};
+
+// Flags and counters are atomics: read the value as it is at that moment.
 struct UIMgrState {
   // The service's callbacks and neighbours: set before Init, only read afterwards.
   NotifyViewCallback notifyViewCb = nullptr;
@@ -60,20 +72,18 @@ struct UIMgrState {
 
   // Guards what follows, and is only held to copy, change or swap. New lists are built aside.
   std::mutex listsMutex;
-  FeatureMap addFeatList;
-  std::vector<AdditionalFeatureForOneDrive> additionalFeatList;
-  std::vector<SystemNoticeInfo> sysNoticeList;
-  std::vector<std::wstring> notices;
-  std::string funcLinks;  // as a JSON array
-  std::set<std::string> deviceSeqList;
+  FeatureMap features;
+  std::vector<AdditionalFeatureForOneDrive> drives;
+  std::vector<SystemNoticeInfo> sysNotices;
+  std::vector<std::wstring> notices;  // the server's
+  std::string funcLinks;              // as a JSON array
+  std::set<std::string> arrivals;     // portable drives that came later, by serial number
   std::string language;
   std::wstring appCrashMessage;
 
   Lasting<Owned<FEATMODULES>> featModules;
   Lasting<std::shared_ptr<IFITC>> fitCtrl;
-  // With its library. A rescan replaces it: read and write it with std::atomic_load and
-  // std::atomic_store.
-  std::shared_ptr<IVM> verMgr;
+  Replaceable<IVM> verMgr;  // with its library
 
   // One scan at a time. The feature module manager lends it to the plug-ins, but never takes it.
   RecursiveMutex featModulesLock;
@@ -97,10 +107,25 @@ struct UIMgrState {
   // Updates.
   std::atomic<int> psidRevertState{0};  // 1 downloading, 2 preparing, 3 reverting
   std::atomic<bool> psidRevertCancelled{false};
-  std::atomic<int> talveronUpdateState{0};  // 1 downloading the installer
-  std::atomic<bool> talveronUpdateStatus{false};
-  std::atomic<int> driveWrites{0};  // updates that write to a drive at the moment
+  std::atomic<int> talveronUpdateState{0};        // as its stages tell: 1 downloading the installer
+  std::atomic<bool> talveronUpdateStatus{false};  // the installer is being downloaded
+  std::atomic<int> driveWrites{0};                // updates that write to a drive at the moment
   std::atomic<int> totalUpdateCount{0};
   std::atomic<int> currentUpdateCount{0};
   std::atomic<unsigned> moduleUpdates{0};  // updates of feature modules that have begun
 };
+
+// After a module's update: the lists have its new version at once, not only after the next scan.
+inline void _RemoveUpdateAvailableFlag(UIMgrState& state, unsigned number,
+                                       const std::string& version) {
+  const auto mark = [&](UIM_FuncInfo& feature) {
+    feature.info.updateAvail = false;
+    feature.info.loVersion = version;
+  };
+  std::lock_guard lock(state.listsMutex);
+  const auto found = state.features.find(number);
+  if (found != state.features.end()) mark(found->second);
+  for (AdditionalFeatureForOneDrive& drive : state.drives)
+    for (UIM_FuncInfo& feature : drive.funcList)
+      if (feature.id == number) mark(feature);
+}

@@ -71,8 +71,8 @@ void FeatList::TakeServerNotices(IVM& versions) {
   std::vector<SystemNoticeInfo> notices;
   AddDriveNotices(versions, notices);
   AddComputerNotices(versions, notices);
-  std::lock_guard lock(common_->GetListsMutex());
-  common_->GetSysNoticeList().swap(notices);
+  std::lock_guard lock(state_.listsMutex);
+  state_.sysNotices.swap(notices);
 }
 
 void FeatList::AddNVMeDriverSysNotice(const unsigned& disk) {
@@ -90,7 +90,7 @@ void FeatList::AddOSUnsupportHMBSysNotice(const unsigned& disk) {
 
 void FeatList::AddDriveNotice(unsigned disk, const char* item, const char* feedback,
                               std::string (*state)(IVM&, const std::string& serialNumber)) {
-  FEATMODULES* modules = common_->GetFEATMODULES();
+  FEATMODULES* modules = state_.featModules.get();
   if (modules == nullptr) {
     TP_LOG(L"UIMGR", Failure, L"Failed to get dim object");
     return;
@@ -100,14 +100,14 @@ void FeatList::AddDriveNotice(unsigned disk, const char* item, const char* feedb
     TP_LOG(L"UIMGR", Failure, L"Failed to get disk object [" << disk << L"]");
     return;
   }
-  const std::shared_ptr<IVM> versions = common_->GetVerMgr();
+  const std::shared_ptr<IVM> versions = state_.verMgr.get();
   const std::string known = versions ? state(*versions, drive->GetSerialNo()) : "";
   SystemNoticeInfo notice = Notice(item, known, feedback, 1);
   notice.serial = drive->GetSerialNo();
   notice.model = drive->GetModelName();
   {
-    std::lock_guard lock(common_->GetListsMutex());
-    common_->GetSysNoticeList().push_back(std::move(notice));
+    std::lock_guard lock(state_.listsMutex);
+    state_.sysNotices.push_back(std::move(notice));
   }
   DispatchSysNotice();
 }
@@ -115,10 +115,9 @@ void FeatList::AddDriveNotice(unsigned disk, const char* item, const char* feedb
 void FeatList::DispatchSysNotice() {
   std::vector<SystemNoticeInfo> notices;
   {
-    std::lock_guard lock(common_->GetListsMutex());
-    notices = common_->GetSysNoticeList();
+    std::lock_guard lock(state_.listsMutex);
+    notices = state_.sysNotices;
   }
   const std::string message = UIMNotiMsgSysNotice(std::move(notices)).ToStr();
-  if (const auto notify = common_->GetNotifyViewCallbackFunc())
-    notify(kSystemNotices, message.c_str());
+  if (const auto notify = state_.notifyViewCb) notify(kSystemNotices, message.c_str());
 }

@@ -21,7 +21,7 @@ void UIMgr::Release() {
   scans.End();
   updates.End();
   acceleration.End();
-  std::atomic_store(&state.verMgr, std::shared_ptr<IVM>());
+  state.verMgr.Set(nullptr);
   banners.End();
   // The feature module manager pushes to the relay, which calls the telemetry controller, which
   // sends through the feature module manager. So the messages come to rest first.
@@ -60,7 +60,7 @@ std::string UIMgr::GetFuncLinks() {
 }
 
 std::string UIMgr::GetServerAddress() {
-  const std::shared_ptr<IVM> versions = GetVerMgr();
+  const std::shared_ptr<IVM> versions = state.verMgr.get();
   return versions ? versions->GetServerAddressFromFile() : "";
 }
 

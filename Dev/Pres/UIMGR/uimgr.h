@@ -16,15 +16,14 @@
 //   telemetry          telemetry_control.cpp   commands to the telemetry feature
 //   featureUsage       feature_usage.cpp       counts of what the user does
 //
-// Parts are made without doing anything. They reach each other through this object, or through
-// ICommon where that is enough.
+// Parts are made without doing anything. Each gets the state, and the parts that it needs beside
+// it; those that need many get this object.
 
 #pragma once
 
 #include "Dev/Pres/UIMGR/Updates/rira_update.h"
 #include "Dev/Pres/UIMGR/Updates/update_thread.h"
 #include "Dev/Pres/UIMGR/banners.h"
-#include "Dev/Pres/UIMGR/common.h"
 #include "Dev/Pres/UIMGR/device_presence.h"
 #include "Dev/Pres/UIMGR/drive_acceleration.h"
 #include "Dev/Pres/UIMGR/feat_list.h"
@@ -37,7 +36,7 @@
 #include "Dev/Pres/UIMGR/telemetry_control.h"
 #include "Dev/Pres/UIMGR/update_starts.h"
 
-class UIMgr : public ICommon {
+class UIMgr : public IUIManager {
  public:
   // What the telemetry controller and the service call.
   class Notification : public INotifyUIM {
@@ -60,18 +59,18 @@ class UIMgr : public ICommon {
 
   UIMgrState state;
   Notification listener{*this};
-  UpdateThread updateWorker{this};
-  RIRAUpdate riraUpdate{this};
-  FeatList featList{this};
+  UpdateThread updateWorker{state, perfMonitor, updates};
+  RIRAUpdate riraUpdate{state, messages, updates};
+  FeatList featList{state};
   FeatureMessages messages{state};
   DevicePresence devices{state};
-  DriveAcceleration acceleration{*this, state};
+  DriveAcceleration acceleration{state};
   Banners banners{state};
   Stops stops{*this};
   PerfMonitor perfMonitor{messages};
   TelemetryControl telemetry{state};
   FeatureUsage featureUsage{state};
-  UpdateStarts updates{*this, state, updateWorker, riraUpdate};
+  UpdateStarts updates{state, updateWorker, riraUpdate};
   Scans scans{*this};
 
   UIMgr() = default;
@@ -88,12 +87,12 @@ class UIMgr : public ICommon {
 
   // Copies of the lists.
   void GetAdditionalFeatureList(std::vector<AdditionalFeatureForOneDrive>& drives) override {
-    CopyOf(state.additionalFeatList, drives);
+    CopyOf(state.drives, drives);
   }
-  void GetFeatureList(FeatureMap& features) override { CopyOf(state.addFeatList, features); }
+  void GetFeatureList(FeatureMap& features) override { CopyOf(state.features, features); }
   void GetNotices(std::vector<std::wstring>& notices) override { CopyOf(state.notices, notices); }
   void GetSysCompNotices(std::vector<SystemNoticeInfo>& notices) override {
-    CopyOf(state.sysNoticeList, notices);
+    CopyOf(state.sysNotices, notices);
   }
   std::string GetFuncLinks() override;
   std::string Language();
@@ -218,42 +217,6 @@ class UIMgr : public ICommon {
   void OnPerfMonStopped() override { perfMonitor.OnPerfMonStopped(); }
   void OnPerfMonStarted() override { perfMonitor.OnPerfMonStarted(); }
   bool RemovePerfHistory() override { return perfMonitor.RemovePerfHistory(); }
-  bool PausePerfMon() override { return perfMonitor.Pause(); }
-  void ResumePerfMon() override { perfMonitor.Resume(); }
-
-  // What the parts ask for.
-  std::atomic<bool>& GetNetworkConnErr() override { return state.networkConnErr; }
-  std::atomic<bool>& GetProxyOrOtherErr() override { return state.proxyOrOtherErr; }
-  std::atomic<bool>& GetCertAuthErr() override { return state.certAuthErr; }
-  std::atomic<bool>& GetSvrComErr() override { return state.svrComErr; }
-  std::atomic<int>& p_GetHttpStatusCode() override { return state.httpStatusCode; }
-  std::mutex& GetListsMutex() override { return state.listsMutex; }
-  std::set<std::string>& GetDeviceSeqList() override { return state.deviceSeqList; }
-  FeatureMap& GetAddFeatList() override { return state.addFeatList; }
-  std::vector<AdditionalFeatureForOneDrive>& GetAdditionalFeatList() override {
-    return state.additionalFeatList;
-  }
-  std::vector<SystemNoticeInfo>& GetSysNoticeList() override { return state.sysNoticeList; }
-  std::shared_ptr<IVM> GetVerMgr() override { return std::atomic_load(&state.verMgr); }
-  const ICPLManager* GetHOSTOPS() override { return state.hostOps; }
-  FEATMODULES* GetFEATMODULES() override { return state.featModules.get(); }
-  MsgHandler* GetMsgHandler() override { return messages.relay(); }
-  IFITC* GetPFITCtrl() override { return state.fitCtrl.get(); }
-  void OnUpdateResult() override { updates.OnResult(); }
-  std::atomic<int>& GetDriveWrites() override { return state.driveWrites; }
-  std::atomic<int>& GetTotalUpdateCount() override { return state.totalUpdateCount; }
-  std::atomic<int>& GetCurrentUpdateCount() override { return state.currentUpdateCount; }
-  std::atomic<bool>& GetTalveronUpdateStatus() override { return state.talveronUpdateStatus; }
-  std::atomic<bool>& GetIsPSIDRevertCancelled() override { return state.psidRevertCancelled; }
-  std::atomic<int>& GetSAreaDownloadInProgress() override { return state.psidRevertState; }
-  NotifyViewCallback GetNotifyViewCallbackFunc() override { return state.notifyViewCb; }
-  TalveronUpdateCallback GetNotifyTalveronUpdateCbFunc() override { return state.talveronUpdateCb; }
-  FeatureUpdateCallback GetNotifyFeatureUpdateCbFunc() override { return state.featureUpdateCb; }
-  StageProgressCallback GetNotifyOprStageProgressCbFunc() override {
-    return state.oprStageProgressCb;
-  }
-  void (*GetNotifyNetworkStateCbFunc())() override { return state.networkStateCb; }
-  FirmwareUpdateCallback GetNotifyFirmwareUpdateCbFunc() override { return state.firmwareUpdateCb; }
 
  private:
   ~UIMgr() override = default;  // Release ends it

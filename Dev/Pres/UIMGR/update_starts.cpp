@@ -31,10 +31,6 @@ int PsidRevertState(const std::string& stage) {
 
 }  // namespace
 
-UpdateStarts::UpdateStarts(ICommon& common, UIMgrState& state, UpdateThread& updateWorker,
-                           RIRAUpdate& riraUpdate)
-    : common_(common), state_(state), updateWorker_(updateWorker), riraUpdate_(riraUpdate) {}
-
 void UpdateStarts::Start(const char* function, std::string what, std::function<void()> run) {
   AtBoundary(L"UIMGR", function, [&] {
     {
@@ -44,7 +40,7 @@ void UpdateStarts::Start(const char* function, std::string what, std::function<v
     queue_.Start([this, function, what = std::move(what), run = std::move(run)] {
       std::lock_guard gate(state_.updateGate);
       running_ = what;
-      const Downloads::Scope downloading(downloads_, common_.GetVerMgr());
+      const Downloads::Scope downloading(downloads_, state_.verMgr.get());
       AtBoundary(L"UIMGR", function, run);
       OnResult();                      // it may have ended without one
       state_.talveronUpdateState = 0;  // also when the last stage that it told was the download
@@ -83,7 +79,7 @@ void UpdateStarts::OnRequest_SAreaDownload(unsigned char disk, const std::string
                                            bool reformat, bool recoverRevertUpdate,
                                            const std::string& folder, const std::string& zipPath,
                                            const std::string& hash, const std::string& key) {
-  const Downloads::Scope downloading(downloads_, common_.GetVerMgr());
+  const Downloads::Scope downloading(downloads_, state_.verMgr.get());
   AtBoundary(L"UIMGR", __func__, [&] {
     riraUpdate_.OnRequest_SAreaDownload(disk, psid, reformat, recoverRevertUpdate, folder, zipPath,
                                         hash, key);
@@ -93,7 +89,7 @@ void UpdateStarts::OnRequest_SAreaDownload(unsigned char disk, const std::string
 void UpdateStarts::GetTalveronUpdateInfo(bool& available, std::string& next, std::wstring& notice,
                                          bool& alarm, std::string& current) {
   available = false;
-  const std::shared_ptr<IVM> versions = common_.GetVerMgr();
+  const std::shared_ptr<IVM> versions = state_.verMgr.get();
   if (!versions) return;
   available = versions->IsTalveronUpdateAvailable();
   next = versions->GetTalveronUpdateVersion();

@@ -13,14 +13,13 @@
 #include "Dev/Foun/job_queue.h"
 #include "Dev/Pres/UIMGR/Updates/rira_update.h"
 #include "Dev/Pres/UIMGR/Updates/update_thread.h"
-#include "Dev/Pres/UIMGR/common.h"
 #include "Dev/Pres/UIMGR/downloads.h"
 #include "Dev/Pres/UIMGR/state.h"
 
 class UpdateStarts {
  public:
-  UpdateStarts(ICommon& common, UIMgrState& state, UpdateThread& updateWorker,
-               RIRAUpdate& riraUpdate);
+  UpdateStarts(UIMgrState& state, UpdateThread& updateWorker, RIRAUpdate& riraUpdate)
+      : state_(state), updateWorker_(updateWorker), riraUpdate_(riraUpdate) {}
 
   void UpdateTalveron();
   void UpdateFirmware(const std::list<unsigned>& disks);
@@ -44,7 +43,6 @@ class UpdateStarts {
  private:
   void Start(const char* function, std::string what, std::function<void()> run);
 
-  ICommon& common_;
   UIMgrState& state_;
   UpdateThread& updateWorker_;
   RIRAUpdate& riraUpdate_;

@@ -43,7 +43,7 @@ TEST(LoginLauncher, BringsTheHiddenApplicationUpAndEndsWithIt) {
   EXPECT_TRUE(launcher.isRunning());
   MsgXPort request, reply;
   request.Set(R"({"cmd":"exit"})");
-  EXPECT_TRUE(MsgXPortClient("TalUI").Say(request, reply));
+  EXPECT_EQ(MsgXPortClient("TalUI").Say(request, reply), Sent::kTaken);
   EXPECT_EQ(StatusOf(launcher), 0);
 
   fs::remove_all(installed.product / "OrvendaTalveron.app/Contents/MacOS");

@@ -12,7 +12,7 @@ namespace {
 bool Say(const std::string& port, const std::string& text) {
   MsgXPort request, reply;
   request.Set(text);
-  return MsgXPortClient(port).Say(request, reply);
+  return MsgXPortClient(port).Say(request, reply) == Sent::kTaken;
 }
 
 }  // namespace

@@ -56,7 +56,7 @@ Said Say(const std::string& port, const std::string& text) {
   MsgXPort request, reply;
   request.Set(text);
   reply.Set("before");
-  const bool taken = MsgXPortClient(port).Say(request, reply);
+  const bool taken = MsgXPortClient(port).Say(request, reply) == Sent::kTaken;
   return {taken, reply.Get()};
 }
 

@@ -43,12 +43,12 @@ struct Acceleration : testing::Test {
     drive.sn = L"S";
     drive.mn = L"M";
     drive.funcList = {module};
-    at.manager->state.additionalFeatList = {{}, drive};
-    at.manager->state.addFeatList = {{30, module}};
+    at.manager->state.drives = {{}, drive};
+    at.manager->state.features = {{30, module}};
     Rescan(server);
   }
   void Rescan(ModuleServer& next) {
-    std::atomic_store(&at.manager->state.verMgr, std::shared_ptr<IVM>(&next, [](IVM*) {}));
+    at.manager->state.verMgr.Set(std::shared_ptr<IVM>(&next, [](IVM*) {}));
   }
 
   ModuleServer server, next;

@@ -293,7 +293,7 @@ TEST_F(FeatureLists, TheOrderToShow) {
     drive.sn = tp_strutils::UTF8ToWide(played.serial);
     drive.isOrvendaGenuine = genuine;
     drive.isOsDisk = played.osDisk;
-    at.manager->state.additionalFeatList.push_back(drive);
+    at.manager->state.drives.push_back(drive);
     expected[found[i]] = i;
   }
   for (const char* serial : {"late 2", "gone", "late 1", "same"}) at.manager->AddDeviceSeq(serial);

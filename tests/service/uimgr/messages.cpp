@@ -26,7 +26,7 @@ std::vector<std::string> HeardAtEnd(Neighbourhood& at) {
     std::promise<void> came;
     void Come(const char*, const char*, bool) { came.set_value(); }
   } last;
-  at.manager->GetMsgHandler()->RegisterMessageFunc("last", &last, &Last::Come);
+  at.manager->messages.relay()->RegisterMessageFunc("last", &last, &Last::Come);
   at.modules.Push("last", "");
   last.came.get_future().wait();
   std::lock_guard lock(mutex);

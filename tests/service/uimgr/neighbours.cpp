@@ -35,7 +35,4 @@ bool RIRAUpdate::CheckRIRAUpdatable_SArea(const AdditionalFeatureForOneDrive&, s
 bool RIRAUpdate::CheckRIRAUpdatable_SArea_PSID(const AdditionalFeatureForOneDrive&, std::string&) {
   return false;
 }
-void RIRAUpdate::UpdateOprStageProgress(const std::string& operation, const std::string& stage) {
-  if (const auto report = common_->GetNotifyOprStageProgressCbFunc()) report(operation, stage);
-}
 void RIRAUpdate::SendFITDataImmediately() {}

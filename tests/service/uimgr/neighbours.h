@@ -77,7 +77,7 @@ class PlayedServer : public PlayedVersions {
 struct Neighbourhood {
   Neighbourhood() {
     manager->state.featModules.Set(Owned<FEATMODULES>(&modules));
-    manager->state.verMgr = std::shared_ptr<IVM>(&server, [](IVM*) {});
+    manager->state.verMgr.Set(std::shared_ptr<IVM>(&server, [](IVM*) {}));
     manager->messages.StartRelay();
     manager->state.fitCtrl.Set(std::make_shared<PlayedTelemetry>(modules));
   }

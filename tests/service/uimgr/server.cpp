@@ -66,7 +66,7 @@ class RecordingServer : public PlayedServer {
 
 struct Server : testing::Test {
   Server() {
-    at.manager->state.verMgr = std::shared_ptr<IVM>(&server, [](IVM*) {});
+    at.manager->state.verMgr.Set(std::shared_ptr<IVM>(&server, [](IVM*) {}));
     at.modules.host.controller.driverInfo = {"f2a1", "", "02", "com.example.nvme", ""};
     at.modules.host.controller.systemType = 1;
   }

@@ -103,8 +103,8 @@ TEST_F(Stopping, TheHistoryGoesWhileItsMonitorRests) {
   };
   std::thread update([&] {
     for (int i = 0; i < 100; ++i) {
-      EXPECT_TRUE(at.manager->PausePerfMon());
-      at.manager->ResumePerfMon();
+      EXPECT_TRUE(at.manager->perfMonitor.Pause());
+      at.manager->perfMonitor.Resume();
     }
   });
   EXPECT_TRUE(at.manager->RemovePerfHistory());
@@ -116,7 +116,7 @@ TEST_F(Stopping, TheHistoryGoesWhileItsMonitorRests) {
 TEST_F(Stopping, TheHistoryStaysWhenItsMonitorWasSwitchedOnDuringAPause) {
   const auto history = ProductFile("Hist.dat");
   std::ofstream(history) << "rows";
-  EXPECT_TRUE(at.manager->PausePerfMon()) << "it is off";
+  EXPECT_TRUE(at.manager->perfMonitor.Pause()) << "it is off";
   mac::NSUserDefaults::standardUserDefaults().setString("DashHistOn", "on");
   control::SetClockSpeed(100);
   EXPECT_FALSE(at.manager->RemovePerfHistory()) << "the dashboard hasn't said that it rests";

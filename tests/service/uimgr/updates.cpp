@@ -67,7 +67,7 @@ TEST(Updates, OneRunServesAllWhoAskForIt) {
   for (int i = 0; i < 2; ++i) at.manager->UpdateRIRA(3);
   at.manager->UpdateRIRA(4);
 
-  at.manager->OnUpdateResult();
+  at.manager->updates.OnResult();
   updates.LetGo(4);
   EXPECT_THAT(updates.Begun(3), ElementsAre("feature DIS", "portable 3", "portable 4"));
   at.manager->UpdateFeature("DIS");
@@ -98,7 +98,7 @@ TEST(Updates, AStopReachesTheVersionManagerThatDownloads) {
         R"({"stage":"TalveronUpdateOpr_Stage_1_Download_Installer","progress":40})",
         "TalveronUpdateOpr");
     EXPECT_EQ(at.manager->state.talveronUpdateState, 1);
-    std::atomic_store(&at.manager->state.verMgr, std::shared_ptr<IVM>(&next, [](IVM*) {}));
+    at.manager->state.verMgr.Set(std::shared_ptr<IVM>(&next, [](IVM*) {}));
     at.manager->updates.downloads().GiveUp();
     EXPECT_THAT(at.server.retryFlags, ElementsAre(false));
   };

@@ -34,12 +34,12 @@ TEST(Offers, ForABridge) {
       {"AB12", {"", "AB12", "AB12_", "AB12__AB15", "AB12_AB15_AB16"}, ""},
       {"AB12", {"AB12_AB15_"}, "AB12_AB15_"},
   };
-  RIRAUpdate worker(nullptr);
   for (const auto& [bridge, offers, chosen] : cases) {
     std::string offer;
-    EXPECT_EQ(worker.CheckRIRAUpdatable_BB(Drive(bridge, 0, "BB", offers), offer), *chosen != 0);
+    EXPECT_EQ(RIRAUpdate::CheckRIRAUpdatable_BB(Drive(bridge, 0, "BB", offers), offer),
+              *chosen != 0);
     EXPECT_EQ(offer, chosen) << bridge;
-    EXPECT_FALSE(worker.CheckRIRAUpdatable_BB(Drive(bridge, 0, "SAREA", offers), offer));
+    EXPECT_FALSE(RIRAUpdate::CheckRIRAUpdatable_BB(Drive(bridge, 0, "SAREA", offers), offer));
   }
 }
 
@@ -54,13 +54,12 @@ TEST(Offers, ForASecureArea) {
       {{"00000000_00000101"}, "", "00000000_00000101"},
       {{"0_00000104", "00000102", "00000102__00000104"}, "", ""},
   };
-  RIRAUpdate worker(nullptr);
   for (const auto& [offers, chosen, afterRevert] : cases) {
     const auto drive = Drive("", 0x102, "SAREA", offers);
     std::string offer, reverted;
-    EXPECT_EQ(worker.CheckRIRAUpdatable_SArea(drive, offer), *chosen != 0);
+    EXPECT_EQ(RIRAUpdate::CheckRIRAUpdatable_SArea(drive, offer), *chosen != 0);
     EXPECT_EQ(offer, chosen) << offers[0];
-    EXPECT_EQ(worker.CheckRIRAUpdatable_SArea_PSID(drive, reverted), *afterRevert != 0);
+    EXPECT_EQ(RIRAUpdate::CheckRIRAUpdatable_SArea_PSID(drive, reverted), *afterRevert != 0);
     EXPECT_EQ(reverted, afterRevert) << offers[0];
   }
 }

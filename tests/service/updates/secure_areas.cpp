@@ -92,7 +92,7 @@ TEST_F(SecureAreas, WaitForTheirDrive) {
 
   // The next revert needs no server.
   EndRevert();
-  at_.manager->state.additionalFeatList.clear();
+  at_.manager->state.drives.clear();
   const Json::Value again = Ask(0, folder, answer["ZIP_PATH"].asString());
   EXPECT_EQ(again["REQ_RESULT"], 1);
   EXPECT_EQ(again["IMAGE_PATH"], image);
@@ -164,7 +164,7 @@ TEST_F(SecureAreas, FailureIsAnswered) {
 }
 
 TEST_F(SecureAreas, CancelWorksInEveryPhase) {
-  std::atomic<bool>& cancelled = at_.manager->GetIsPSIDRevertCancelled();
+  std::atomic<bool>& cancelled = at_.manager->state.psidRevertCancelled;
   const auto result = [&] {
     BeginRevert();
     return Result();

@@ -47,7 +47,7 @@ TEST(Application, FailureIsTheResult) {
       at.server.*step = before;
     }
   }
-  at.manager->state.verMgr = nullptr;
+  at.manager->state.verMgr.Set(nullptr);
   EXPECT_EQ(update(), "8");
 }
 
@@ -72,7 +72,7 @@ TEST(Module, IsLoadedAgainWhateverHappens) {
     EXPECT_EQ(at.modules.Calls("UnloadModule").size(), at.modules.Calls("LoadModule").size());
   }
   EXPECT_EQ(at.modules.Calls("UnloadModule").size(), 2u) << "it stays until there is a new one";
-  EXPECT_TRUE(at.manager->state.addFeatList[6].info.updateAvail);
+  EXPECT_TRUE(at.manager->state.features[6].info.updateAvail);
   at.manager->UpdateFeature("PB");
   EXPECT_EQ(at.heard.Result(), "PB failed");
   EXPECT_THAT(at.Reports(), ElementsAre(254));
@@ -89,7 +89,7 @@ TEST(Module, ReportIsOfItsOwnUpdate) {
   EXPECT_THAT(at.Reports(), ElementsAre(200));
 
   for (const auto step : {&UpdateServer::install, &UpdateServer::fetch}) {
-    at.manager->state.additionalFeatList.clear();
+    at.manager->state.drives.clear();
     at.Add({{"DIS", "2.0"}});
     at.server.SetDetailErrorCode(0);
     at.server.*step = Fail;
@@ -125,7 +125,7 @@ TEST(Module, IsExchangedWhileNobodyUsesIt) {
       expected.push_back(tell + " {\"HOME_CMD_TYPE\":12,\"PERF_MON_ENABLE\":true}\n");
     }
     EXPECT_EQ(calls, expected);
-    for (const auto& drive : at.manager->state.additionalFeatList) {
+    for (const auto& drive : at.manager->state.drives) {
       EXPECT_FALSE(drive.funcList[0].info.updateAvail);
       EXPECT_EQ(drive.funcList[0].info.loVersion, "2.0");
     }

@@ -78,13 +78,13 @@ struct TestMac {
 
 struct Workshop : TestMac, Neighbourhood {
   Workshop() {
-    manager->state.verMgr = std::shared_ptr<IVM>(&server, [](IVM*) {});
+    manager->state.verMgr.Set(std::shared_ptr<IVM>(&server, [](IVM*) {}));
     manager->state.hostOps = platform.get();
   }
 
   // A drive for which these updates are offered; its number is its place.
   void Add(const std::map<std::string, std::string>& offers) {
-    auto& drives = manager->state.additionalFeatList;
+    auto& drives = manager->state.drives;
     AdditionalFeatureForOneDrive drive;
     drive.index = static_cast<uint32_t>(drives.size());
     drive.sn = L"S" + std::to_wstring(drive.index);
@@ -101,7 +101,7 @@ struct Workshop : TestMac, Neighbourhood {
       offer.info.updateAvail = true;
       offer.featFileName = name + "F";
       drive.funcList.push_back(offer);
-      manager->state.addFeatList[offer.id] = offer;
+      manager->state.features[offer.id] = offer;
     }
     drives.push_back(drive);
     modules.drives.drives.push_back({});

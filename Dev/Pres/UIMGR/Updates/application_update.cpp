@@ -9,6 +9,7 @@
 #include "Dev/Foun/json.h"
 #include "Dev/Pres/UIMGR/Updates/update_run.h"
 #include "Dev/Pres/UIMGR/Updates/update_thread.h"
+#include "Dev/Pres/UIMGR/update_starts.h"
 #include "mac/clock.h"
 
 namespace fs = ghc::filesystem;
@@ -21,19 +22,19 @@ enum Result : unsigned { kInstallerStarted = 1, kFailed = 8, kNotOffered = 10 };
 
 constexpr int kNoInstaller = 6;  // as the version manager says it
 
-void Report(ICommon& common, const char* stage, const Json::Value& progress) {
+void Report(UIMgrState& state, const char* stage, const Json::Value& progress) {
   Json::Value report;
   report["stage"] = stage;
   report["progress"] = progress;
-  ReportStage(common, "TalveronUpdateOpr", JsonText(report));
+  ReportStage(state, "TalveronUpdateOpr", JsonText(report));
 }
 
 // Tells every second how much of the installer has arrived, for as long as it lives.
 class DownloadProgress {
  public:
   explicit DownloadProgress(const UpdateRun& run)
-      : common_(run.common), url_(run.versions->GetTalUpdateURL()) {
-    common_.GetTalveronUpdateStatus() = true;
+      : state_(run.state), url_(run.versions->GetTalUpdateURL()) {
+    state_.talveronUpdateStatus = true;
     thread_ = std::thread([this] {
       AtBoundary(L"UIMGR", "UpdateProgressThread", [this] { UpdateProgressThread(); });
     });
@@ -41,7 +42,7 @@ class DownloadProgress {
   ~DownloadProgress() {
     {
       std::lock_guard lock(mutex_);
-      common_.GetTalveronUpdateStatus() = false;
+      state_.talveronUpdateStatus = false;
     }
     ended_.notify_all();
     thread_.join();
@@ -68,17 +69,16 @@ class DownloadProgress {
       if (failed) continue;
       const double percent = std::ceil(static_cast<double>(arrived) * 100 / size);
       if (percent >= 99) return;
-      Report(common_, "TalveronUpdateOpr_Stage_1_Download_Installer", percent);
+      Report(state_, "TalveronUpdateOpr_Stage_1_Download_Installer", percent);
     }
   }
 
   bool GoesOnAfter(std::chrono::milliseconds pause) {
     std::unique_lock lock(mutex_);
-    return !mac::WaitFor(ended_, lock, pause,
-                         [this] { return !common_.GetTalveronUpdateStatus(); });
+    return !mac::WaitFor(ended_, lock, pause, [this] { return !state_.talveronUpdateStatus; });
   }
 
-  ICommon& common_;
+  UIMgrState& state_;
   const std::wstring url_;
   std::mutex mutex_;
   std::condition_variable ended_;
@@ -96,10 +96,10 @@ unsigned Install(const char* function, const UpdateRun& run) {
     return kFailed;
   };
   if (!Download(run)) return failure("Talveron Update failed, result code: 8");
-  Report(run.common, "TalveronUpdateOpr_Stage_2_Confirming_Download", 99);
+  Report(run.state, "TalveronUpdateOpr_Stage_2_Confirming_Download", 99);
   if (run.versions->TalveronValidateHash() != 1) return failure("Talveron Update failed");
   if (run.versions->TalveronUnZip() != 1) return failure("Talveron unzip failed");
-  Report(run.common, "TalveronUpdateOpr_Stage_3_Executing_Installer", 100);
+  Report(run.state, "TalveronUpdateOpr_Stage_3_Executing_Installer", 100);
   if (run.versions->ExecuteTalveronInstaller() != 1) return failure("Talveron execute failed");
   return kInstallerStarted;
 }
@@ -123,7 +123,7 @@ void UpdateThread::UpdateTalveronThread() {
   constexpr char kFunction[] = "UpdateTalveronThread";
   TP_LOG(L"UIMGR", Info, L"Talveron update start requested");
   const unsigned result = AtBoundary(L"UIMGR", kFunction, kFailed,
-                                     [&] { return Update(kFunction, UpdateRun(*common_)); });
-  common_->OnUpdateResult();
-  if (const auto report = common_->GetNotifyTalveronUpdateCbFunc()) report(result);
+                                     [&] { return Update(kFunction, UpdateRun(state_)); });
+  updates_.OnResult();
+  if (const auto report = state_.talveronUpdateCb) report(result);
 }

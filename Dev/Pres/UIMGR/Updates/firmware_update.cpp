@@ -8,6 +8,8 @@
 #include "Dev/Foun/wipe.h"
 #include "Dev/Pres/UIMGR/Updates/update_run.h"
 #include "Dev/Pres/UIMGR/Updates/update_thread.h"
+#include "Dev/Pres/UIMGR/perf_monitor.h"
+#include "Dev/Pres/UIMGR/update_starts.h"
 #include "outside/include/featmodules.h"
 
 using Drive = AdditionalFeatureForOneDrive;
@@ -18,11 +20,11 @@ namespace {
 
 constexpr char kFunction[] = "UpdateFirmwareThread";
 
-void Report(ICommon& common, const Drive& drive, const char* stage) {
+void Report(UIMgrState& state, const Drive& drive, const char* stage) {
   Json::Value report;
   report["STAGE_NUM"] = stage;
   report["DEV_MODEL"] = tp_strutils::WideToUTF8(drive.mn);
-  ReportStage(common, "SSDFWUpdateOpr", JsonText(report));
+  ReportStage(state, "SSDFWUpdateOpr", JsonText(report));
 }
 
 // The package; empty on failure.
@@ -55,15 +57,15 @@ eFWU_Err Write(const UpdateRun& run, unsigned disk, const std::wstring& package,
   const Loaded<IFWUPDATE> updater = FWUPDATELoad();
   if (!updater) return FWU_NO_LIBRARY;
   // What it throws is gone with the library.
-  const DriveWrite writing(run.common);
+  const DriveWrite writing(run.state);
   return AtBoundary(L"UIMGR", kFunction, FWU_BAD_PACKAGE, [&] {
     std::vector<unsigned char> key;
     tp_encoder::Base64Decode(key, update.packageKey);
     const WipeAtEnd wipe(key);
-    FEATMODULES& modules = *run.common.GetFEATMODULES();
+    FEATMODULES& modules = *run.state.featModules.get();
     updater->SetZOR(modules.GetStorageManager(), modules.GetDevIndexList());
     updater->SetBL(modules.GetDIM());
-    updater->SetCPL(run.common.GetHOSTOPS());
+    updater->SetCPL(run.state.hostOps);
     return static_cast<eFWU_Err>(updater->DownloadFirmware(disk, package.c_str(),
                                                            update.latestVersion.c_str(), key.data(),
                                                            static_cast<unsigned char>(key.size())));
@@ -82,7 +84,7 @@ eFWU_Err FetchAndWrite(const UpdateRun& run, const Drive& drive, const UpdateAns
   const std::wstring package = _DownloadFWBinary(run, update);
   if (package.empty()) return FWU_NOT_DOWNLOADED;
   const eFWU_Err result = AtBoundary(L"UIMGR", kFunction, FWU_BAD_PACKAGE, [&] {
-    Report(run.common, drive, "SSDFWUpdateOpr_Stage_2_Update_FW");
+    Report(run.state, drive, "SSDFWUpdateOpr_Stage_2_Update_FW");
     return Write(run, drive.index, package, update);
   });
   run.SetDetail(result);
@@ -102,7 +104,7 @@ eFWU_Err Update(const UpdateRun& run, unsigned disk, eFWU_Err& last) {
 
   UpdateAnswer update;
   const eFWU_Err answer = AtBoundary(L"UIMGR", kFunction, FWU_NO_ANSWER, [&] {
-    Report(run.common, *drive, "SSDFWUpdateOpr_Stage_1_Download_FW");
+    Report(run.state, *drive, "SSDFWUpdateOpr_Stage_1_Download_FW");
     const std::string revision = tp_strutils::WideToUTF8(drive->fr);
     return run.Ask(kFunction, *drive, {"FWUP", revision, drive->newFwName}, update);
   });
@@ -115,13 +117,13 @@ eFWU_Err Update(const UpdateRun& run, unsigned disk, eFWU_Err& last) {
 }  // namespace
 
 void UpdateThread::UpdateFirmwareThread(std::list<unsigned> disks) {
-  const PerfMonPause pause(*common_);
-  const UpdateRun run(*common_);
+  const PerfMonPause pause(perfMonitor_);
+  const UpdateRun run(state_);
   std::list<unsigned> results;
   eFWU_Err last{};
   for (const unsigned disk : disks) results.push_back(Update(run, disk, last));
   run.SendFITDataImmediately();
-  common_->OnUpdateResult();
-  if (const auto report = common_->GetNotifyFirmwareUpdateCbFunc()) report(results);
+  updates_.OnResult();
+  if (const auto report = state_.firmwareUpdateCb) report(results);
   TP_LOG(L"UIMGR", Info, L"Firmware update completed, code: " << last);
 }

@@ -5,6 +5,8 @@
 #include "Dev/Foun/boundary.h"
 #include "Dev/Pres/UIMGR/Updates/update_run.h"
 #include "Dev/Pres/UIMGR/Updates/update_thread.h"
+#include "Dev/Pres/UIMGR/perf_monitor.h"
+#include "Dev/Pres/UIMGR/update_starts.h"
 #include "mac/clock.h"
 #include "outside/include/featmodules.h"
 
@@ -71,9 +73,9 @@ class StorageAway {
 };
 
 // The first drive that gets the update, and its entry for the feature.
-bool FindOffer(ICommon& common, const std::string& name, Drive& drive, UIM_FuncInfo& feature) {
-  std::lock_guard lock(common.GetListsMutex());
-  for (const Drive& candidate : common.GetAdditionalFeatList()) {
+bool FindOffer(UIMgrState& state, const std::string& name, Drive& drive, UIM_FuncInfo& feature) {
+  std::lock_guard lock(state.listsMutex);
+  for (const Drive& candidate : state.drives) {
     for (const UIM_FuncInfo& entry : candidate.funcList) {
       if (entry.info.name != name || !entry.info.updateAvail) continue;
       drive = candidate;
@@ -85,22 +87,23 @@ bool FindOffer(ICommon& common, const std::string& name, Drive& drive, UIM_FuncI
 }
 
 // The system's own entry in place of the drive's.
-bool FindFeature(ICommon& common, UIM_FuncInfo& feature) {
-  std::lock_guard lock(common.GetListsMutex());
-  const FeatureMap& features = common.GetAddFeatList();
+bool FindFeature(UIMgrState& state, UIM_FuncInfo& feature) {
+  std::lock_guard lock(state.listsMutex);
+  const FeatureMap& features = state.features;
   const auto found = features.find(feature.id);
   if (found == features.end()) return false;
   feature = found->second;
   return true;
 }
 
-unsigned Replace(const UpdateRun& run, const Drive& drive, const UIM_FuncInfo& feature) {
+unsigned Replace(const UpdateRun& run, PerfMonitor& perfMonitor, const Drive& drive,
+                 const UIM_FuncInfo& feature) {
   const auto failure = [](Result result, const char* text) {
     TP_LOG_AS(kFunction, L"UIMGR", Failure, text);
     return result;
   };
   const FuncInfo& module = feature.info;
-  FEATMODULES& modules = *run.common.GetFEATMODULES();
+  FEATMODULES& modules = *run.state.featModules.get();
   UpdateAnswer answer;
   if (run.Ask(kFunction, drive, {module.name, module.loVersion, module.seVersion}, answer) !=
       FWU_DONE)
@@ -116,25 +119,25 @@ unsigned Replace(const UpdateRun& run, const Drive& drive, const UIM_FuncInfo& f
     return failure(kNotUnloaded, "Module unload failed");
   }
 
-  if (module.name != "HOME") pause.emplace(run.common);  // the dashboard couldn't answer
+  if (module.name != "HOME") pause.emplace(perfMonitor);  // the dashboard couldn't answer
   const StorageAway storage(modules);
   if (run.versions->ChangeFeatureFile(true, false) != 1)
     return failure(kNotInstalled, "Module update failed");
   run.versions->SetUpdateStatusComplete();
   mac::Sleep(1000ms);
-  _RemoveUpdateAvailableFlag(run.common, feature.id, module.seVersion);
+  _RemoveUpdateAvailableFlag(run.state, feature.id, module.seVersion);
   return kUpdated;
 }
 
-bool Update(const UpdateRun& run, const std::string& name) {
+bool Update(const UpdateRun& run, PerfMonitor& perfMonitor, const std::string& name) {
   Drive drive;
   UIM_FuncInfo feature;
-  if (!FindOffer(run.common, name, drive, feature))
+  if (!FindOffer(run.state, name, drive, feature))
     TP_LOG_AS(kFunction, L"UIMGR", Failure, L"No update available");
 
   unsigned result = kNoSuchFeature;
-  if (FindFeature(run.common, feature)) {
-    result = Replace(run, drive, feature);
+  if (FindFeature(run.state, feature)) {
+    result = Replace(run, perfMonitor, drive, feature);
     if (result == kNothingToFetch) return false;
   } else {
     TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Invalid feature load request[" << feature.id << L"]");
@@ -150,8 +153,8 @@ bool Update(const UpdateRun& run, const std::string& name) {
 }  // namespace
 
 void UpdateThread::UpdateFeatureThread(const std::string& feature) {
-  const bool done =
-      AtBoundary(L"UIMGR", kFunction, false, [&] { return Update(UpdateRun(*common_), feature); });
-  common_->OnUpdateResult();
-  if (const auto report = common_->GetNotifyFeatureUpdateCbFunc()) report(done, feature);
+  const bool done = AtBoundary(L"UIMGR", kFunction, false,
+                               [&] { return Update(UpdateRun(state_), perfMonitor_, feature); });
+  updates_.OnResult();
+  if (const auto report = state_.featureUpdateCb) report(done, feature);
 }

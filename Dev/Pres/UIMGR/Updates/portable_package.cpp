@@ -41,7 +41,7 @@ UpdateRun::Wanted SecureArea(const AdditionalFeatureForOneDrive& drive, const st
   return {"SAREA", version, offer};
 }
 
-Loaded<IPORTUPDATE> LoadRiraUpdateManager(ICommon& common) {
+Loaded<IPORTUPDATE> LoadRiraUpdateManager(UIMgrState& state) {
   constexpr char kFunction[] = "LoadRiraUpdateManager";
   LoadedLibrary library("PORTUPDATE");
   if (!library) {
@@ -60,9 +60,9 @@ Loaded<IPORTUPDATE> LoadRiraUpdateManager(ICommon& common) {
   }
   const bool isReady = AtBoundary(L"UIMGR", kFunction, false, [&] {
     if (manager->Init() != 1) return false;
-    FEATMODULES& modules = *common.GetFEATMODULES();
+    FEATMODULES& modules = *state.featModules.get();
     manager->SetZOR(modules.GetStorageManager(), modules.GetDevIndexList());
-    manager->SetCPL(common.GetHOSTOPS());
+    manager->SetCPL(state.hostOps);
     return true;
   });
   if (isReady) return manager;

@@ -22,4 +22,4 @@ bool TakeKeyFromHash(UpdateAnswer& update);
 UpdateRun::Wanted SecureArea(const AdditionalFeatureForOneDrive& drive, const std::string& offer);
 
 // Ready to work; empty on failure. What its operations throw is gone with it, so catch it earlier.
-Loaded<IPORTUPDATE> LoadRiraUpdateManager(ICommon& common);
+Loaded<IPORTUPDATE> LoadRiraUpdateManager(UIMgrState& state);

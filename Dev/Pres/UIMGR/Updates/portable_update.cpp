@@ -8,6 +8,7 @@
 #include "Dev/Foun/json.h"
 #include "Dev/Pres/UIMGR/Updates/portable_package.h"
 #include "Dev/Pres/UIMGR/Updates/rira_update.h"
+#include "Dev/Pres/UIMGR/update_starts.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
 #include "outside/include/featmodules.h"
 
@@ -61,9 +62,9 @@ class PortableUpdate {
 
   eFWU_Err Run(const std::vector<Planned>& plan) const {
     if (plan.empty()) return FWU_NOTHING_TO_DO;
-    run_.common.GetTotalUpdateCount() = static_cast<int>(plan.size());
+    run_.state.totalUpdateCount = static_cast<int>(plan.size());
     for (const auto& [step, wanted] : plan) {
-      ++run_.common.GetCurrentUpdateCount();
+      ++run_.state.currentUpdateCount;
       const eFWU_Err result = Take(step, wanted);
       if (result == FWU_DONE) continue;
       TP_LOG_AS(kFunction, L"UIMGR", Failure, step.failed);
@@ -76,9 +77,9 @@ class PortableUpdate {
   void Report(const char* stage) const {
     Json::Value report;
     report["STAGE_NUM"] = stage;
-    report["TOTAL_UPDATE"] = run_.common.GetTotalUpdateCount().load();
-    report["UPDATE_COUNT"] = run_.common.GetCurrentUpdateCount().load();
-    ReportStage(run_.common, "PSSDFWUpdateOpr", JsonText(report));
+    report["TOTAL_UPDATE"] = run_.state.totalUpdateCount.load();
+    report["UPDATE_COUNT"] = run_.state.currentUpdateCount.load();
+    ReportStage(run_.state, "PSSDFWUpdateOpr", JsonText(report));
   }
 
   eFWU_Err Take(const Step& step, const UpdateRun::Wanted& wanted) const {
@@ -98,7 +99,7 @@ class PortableUpdate {
   eFWU_Err FetchAndWrite(const Step& step, const UpdateAnswer& update) const {
     run_.SetDetail(FWU_NOT_DOWNLOADED);
     const std::unique_lock turn(folder_.turn, std::try_to_lock);
-    if (!turn || folder_.imageWaits || run_.common.GetSAreaDownloadInProgress() != 0) {
+    if (!turn || folder_.imageWaits || run_.state.psidRevertState != 0) {
       TP_LOG_AS(step.function, L"UIMGR", Failure, L"A PSID revert is in progress");
       return FWU_NOT_DOWNLOADED;
     }
@@ -126,12 +127,12 @@ class PortableUpdate {
 
   eFWU_Err Write(const Step& step, const std::wstring& folder, const std::wstring& package,
                  const std::string& key) const {
-    const Loaded<IPORTUPDATE> updater = LoadRiraUpdateManager(run_.common);
+    const Loaded<IPORTUPDATE> updater = LoadRiraUpdateManager(run_.state);
     if (!updater) {
       TP_LOG_AS(step.function, L"UIMGR", Failure, L"Failed to load library");
       return FWU_NO_LIBRARY;
     }
-    const DriveWrite writing(run_.common);
+    const DriveWrite writing(run_.state);
     return AtBoundary(L"UIMGR", step.function, FWU_FILE_FAILED, [&] {
       const int result = (updater.get()->*step.write)(static_cast<unsigned char>(drive_.index),
                                                       folder, package, key);
@@ -143,16 +144,16 @@ class PortableUpdate {
 
   // A drive that doesn't leave the bus has its update all the same.
   eFWU_Err Relink() const {
-    const Loaded<IPORTUPDATE> updater = LoadRiraUpdateManager(run_.common);
+    const Loaded<IPORTUPDATE> updater = LoadRiraUpdateManager(run_.state);
     if (!updater) {
       TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed to load library");
       return FWU_NO_LIBRARY;
     }
-    const DriveWrite writing(run_.common);
+    const DriveWrite writing(run_.state);
     const int result = AtBoundary(L"UIMGR", kFunction, 0, [&] {
       return updater->Relink(static_cast<unsigned char>(drive_.index));
     });
-    const bool isBack = run_.common.GetFEATMODULES()->GetDevIndexList()->IsThere(drive_.index);
+    const bool isBack = run_.state.featModules.get()->GetDevIndexList()->IsThere(drive_.index);
     if (result != 1 || !isBack) TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed relink");
     TP_LOG_AS(kFunction, L"UIMGR", Info, L"RIRA update completed");
     return FWU_DONE;
@@ -165,11 +166,11 @@ class PortableUpdate {
 
 // What was offered for the drive, it has now. The others' offers go by its versions; one of them
 // may bring its secure area back after a revert.
-void RemoveOffers(ICommon& common, unsigned disk) {
-  const Owned<IDIComm> record(common.GetFEATMODULES()->GetDIM()->GetNewDiskInfo_Common(disk));
+void RemoveOffers(UIMgrState& state, unsigned disk) {
+  const Owned<IDIComm> record(state.featModules.get()->GetDIM()->GetNewDiskInfo_Common(disk));
   if (!record) return;
-  std::lock_guard lock(common.GetListsMutex());
-  for (Drive& drive : common.GetAdditionalFeatList()) {
+  std::lock_guard lock(state.listsMutex);
+  for (Drive& drive : state.drives) {
     if (drive.index != disk) continue;
     drive.phyNumber = record->GetPhysicalDriveNumber();
     drive.fr = tp_strutils::UTF8ToWide(record->GetFWRevision());
@@ -189,9 +190,9 @@ void RemoveOffers(ICommon& common, unsigned disk) {
 
 void RIRAUpdate::UpdateRIRAThread(unsigned disk) {
   TP_LOG(L"UIMGR", Info, L"RIRA update start requested [DISK " << disk << L"]");
-  common_->GetTotalUpdateCount() = 0;
-  common_->GetCurrentUpdateCount() = 0;
-  const UpdateRun run(*common_);
+  state_.totalUpdateCount = 0;
+  state_.currentUpdateCount = 0;
+  const UpdateRun run(state_);
   const eFWU_Err result = AtBoundary(L"UIMGR", kFunction, FWU_NO_ANSWER, [&] {
     const Drive drive = run.FindDrive(disk).value_or(Drive());
     std::vector<Planned> plan;
@@ -208,16 +209,12 @@ void RIRAUpdate::UpdateRIRAThread(unsigned disk) {
   if (result != FWU_DONE && result != FWU_NOT_DOWNLOADED) run.SetDetail(result);
   run.SetT3DataForFWU(disk, result);
   if (result == FWU_DONE) {
-    RemoveOffers(*common_, disk);
+    RemoveOffers(state_, disk);
     run.SendFITDataImmediately();
   }
   std::list<unsigned> results = {result};
-  common_->OnUpdateResult();
-  if (const auto report = common_->GetNotifyFirmwareUpdateCbFunc()) report(results);
+  updates_.OnResult();
+  if (const auto report = state_.firmwareUpdateCb) report(results);
 }
 
-void RIRAUpdate::UpdateOprStageProgress(const std::string& operation, const std::string& stage) {
-  ReportStage(*common_, operation, stage);
-}
-
-void RIRAUpdate::SendFITDataImmediately() { UpdateRun(*common_).SendFITDataImmediately(); }
+void RIRAUpdate::SendFITDataImmediately() { UpdateRun(state_).SendFITDataImmediately(); }

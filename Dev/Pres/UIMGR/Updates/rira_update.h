@@ -6,8 +6,10 @@
 #include <mutex>
 #include <string>
 
-class ICommon;
+class FeatureMessages;
+class UpdateStarts;
 struct AdditionalFeatureForOneDrive;
+struct UIMgrState;
 
 // Who is in the folder of the packages for portable drives (portable_package.h).
 struct WorkingFolderUse {
@@ -19,7 +21,8 @@ struct WorkingFolderUse {
 
 class RIRAUpdate {
  public:
-  explicit RIRAUpdate(ICommon* common) : common_(common) {}
+  RIRAUpdate(UIMgrState& state, FeatureMessages& messages, UpdateStarts& updates)
+      : state_(state), messages_(messages), updates_(updates) {}
 
   void UpdateRIRAThread(unsigned disk);
 
@@ -34,16 +37,18 @@ class RIRAUpdate {
   void OnRevertCompleted() { folder_.imageWaits = false; }
 
   // Whether the server has an update for the drive. `offer` is only written when it has.
-  bool CheckRIRAUpdatable_FW(const AdditionalFeatureForOneDrive& drive);
-  bool CheckRIRAUpdatable_BB(const AdditionalFeatureForOneDrive& drive, std::string& offer);
-  bool CheckRIRAUpdatable_SArea(const AdditionalFeatureForOneDrive& drive, std::string& offer);
-  bool CheckRIRAUpdatable_SArea_PSID(const AdditionalFeatureForOneDrive& drive, std::string& offer);
+  static bool CheckRIRAUpdatable_FW(const AdditionalFeatureForOneDrive& drive);
+  static bool CheckRIRAUpdatable_BB(const AdditionalFeatureForOneDrive& drive, std::string& offer);
+  static bool CheckRIRAUpdatable_SArea(const AdditionalFeatureForOneDrive& drive,
+                                       std::string& offer);
+  static bool CheckRIRAUpdatable_SArea_PSID(const AdditionalFeatureForOneDrive& drive,
+                                            std::string& offer);
 
-  // Gives a stage to the service's callback, if there is one. The UI manager's scans do so, too.
-  void UpdateOprStageProgress(const std::string& operation, const std::string& stage);
   void SendFITDataImmediately();
 
  private:
-  ICommon* common_;
+  UIMgrState& state_;
+  FeatureMessages& messages_;
+  UpdateStarts& updates_;  // hears of results
   WorkingFolderUse folder_;
 };

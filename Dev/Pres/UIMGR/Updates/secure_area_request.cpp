@@ -7,6 +7,7 @@
 #include "Dev/Foun/json.h"
 #include "Dev/Pres/UIMGR/Updates/portable_package.h"
 #include "Dev/Pres/UIMGR/Updates/rira_update.h"
+#include "Dev/Pres/UIMGR/feature_messages.h"
 #include "mac/clock.h"
 
 namespace fs = ghc::filesystem;
@@ -57,9 +58,8 @@ struct Held {
 class ImageRequest {
  public:
   // Puts into `answer` what the feature gets beside the result.
-  ImageRequest(RIRAUpdate& offers, ICommon& common, WorkingFolderUse& folder, Json::Value& answer)
-      : offers_(offers),
-        run_(common),
+  ImageRequest(UIMgrState& state, WorkingFolderUse& folder, Json::Value& answer)
+      : run_(state),
         folder_(folder),
         turn_(folder.turn, std::defer_lock),
         answer_(answer),
@@ -69,7 +69,7 @@ class ImageRequest {
     const Result result = AtBoundary(L"UIMGR", kFunction, failure_, [&] { return Make(held); });
     if (result < kNotDownloaded) return result;
     if (folder_.imageWaits) return result;  // and the progress is that of its drive
-    run_.common.GetSAreaDownloadInProgress() = 0;
+    run_.state.psidRevertState = 0;
     if (turn_) RemoveWorkingFolder(kFunction, "Fail to find dir with error:");
     return result;
   }
@@ -96,7 +96,8 @@ class ImageRequest {
   Result Fetch() {
     const std::optional<Drive> drive = run_.FindDrive(answer_["PR_DISK_INDEX"].asUInt());
     std::string offer;
-    if (!drive || !offers_.CheckRIRAUpdatable_SArea_PSID(*drive, offer)) return kNothingForDrive;
+    if (!drive || !RIRAUpdate::CheckRIRAUpdatable_SArea_PSID(*drive, offer))
+      return kNothingForDrive;
     UpdateAnswer update;
     const eFWU_Err asked = run_.Ask(kFunction, *drive, SecureArea(*drive, offer), update);
     if (asked == FWU_UNAVAILABLE) return kUnavailable;
@@ -123,7 +124,7 @@ class ImageRequest {
     if (IsCancelled()) return kNotDownloaded;
 
     failure_ = kNotUnpacked;
-    const Loaded<IPORTUPDATE> updater = LoadRiraUpdateManager(run_.common);
+    const Loaded<IPORTUPDATE> updater = LoadRiraUpdateManager(run_.state);
     if (!updater) return kNoLibrary;
     if (revertFollows_) Report(kPreparing);
     const std::wstring image = Unpack(*updater, package, update.packageKey);
@@ -138,7 +139,7 @@ class ImageRequest {
     const std::wstring package = UTF8ToWide(held.package);
     if (!run_.versions || run_.versions->ValidateZipFile(package.c_str(), held.digest) != 1)
       return {};
-    const Loaded<IPORTUPDATE> updater = LoadRiraUpdateManager(run_.common);
+    const Loaded<IPORTUPDATE> updater = LoadRiraUpdateManager(run_.state);
     if (!updater) return {};
     Remove(WorkingFolder() / "output");
     return Unpack(*updater, package, held.key);
@@ -156,7 +157,7 @@ class ImageRequest {
   // late, and who did before must not lose his data.
   Result Ready(const std::wstring& image) {
     constexpr int kReverting = 3;
-    run_.common.GetSAreaDownloadInProgress() = kReverting;
+    run_.state.psidRevertState = kReverting;
     if (IsCancelled()) return kCancelled;
     TP_LOG_AS(kFunction, L"UIMGR", Progress, L"Unzip done....");
     answer_["IMAGE_PATH"] = tp_strutils::WideToUTF8(image);
@@ -166,10 +167,9 @@ class ImageRequest {
   }
 
   static std::string Folder() { return WorkingFolder().string() + "/"; }
-  bool IsCancelled() const { return run_.common.GetIsPSIDRevertCancelled(); }
-  void Report(const char* stage) const { ReportStage(run_.common, "PSIDRevertOpr", stage); }
+  bool IsCancelled() const { return run_.state.psidRevertCancelled; }
+  void Report(const char* stage) const { ReportStage(run_.state, "PSIDRevertOpr", stage); }
 
-  RIRAUpdate& offers_;
   const UpdateRun run_;
   WorkingFolderUse& folder_;
   std::unique_lock<std::mutex> turn_;
@@ -190,11 +190,10 @@ void RIRAUpdate::OnRequest_SAreaDownload(unsigned char disk, const std::string& 
   answer["PR_PSID"] = psid;
   answer["PR_DISK_REFORMAT"] = reformat;
   answer["PR_RECOV_REVT_UPD_SAREA"] = recoverRevertUpdate;
-  answer["REQ_RESULT"] =
-      ImageRequest(*this, *common_, folder_, answer).Run({folder, zipPath, hash, key});
-  if (common_->SendP2FMessage(product::FeatureId("PR"), JsonText(answer).c_str()) == 1) return;
+  answer["REQ_RESULT"] = ImageRequest(state_, folder_, answer).Run({folder, zipPath, hash, key});
+  if (messages_.SendP2FMessage(product::FeatureId("PR"), JsonText(answer).c_str()) == 1) return;
   // The feature is gone, so nothing will be reverted.
-  common_->GetSAreaDownloadInProgress() = 0;
+  state_.psidRevertState = 0;
   OnRevertCompleted();
 }
 

@@ -11,8 +11,8 @@ using tp_strutils::UTF8ToWide;
 using tp_strutils::WideToUTF8;
 
 std::optional<Drive> UpdateRun::FindDrive(unsigned disk) const {
-  std::lock_guard lock(common.GetListsMutex());
-  const std::vector<Drive>& drives = common.GetAdditionalFeatList();
+  std::lock_guard lock(state.listsMutex);
+  const std::vector<Drive>& drives = state.drives;
   const auto found = std::find_if(drives.begin(), drives.end(),
                                   [&](const Drive& drive) { return drive.index == disk; });
   if (found == drives.end()) return {};
@@ -53,7 +53,7 @@ void UpdateRun::SetT3DataForFWU(unsigned disk, eFWU_Err result) const {
     const std::wstring target = UTF8ToWide(drive.newFwName);
     if (result != FWU_DONE)
       return SendT3({drive.sn, drive.fr, target, L"FWUP", kFirmwareUpdated}, result);
-    const Owned<ISICommon> health(common.GetFEATMODULES()->GetDIM()->GetNewSmartInfo_Common(disk));
+    const Owned<ISICommon> health(state.featModules.get()->GetDIM()->GetNewSmartInfo_Common(disk));
     versions->CreateFWUpdateT3File(WideToUTF8(drive.sn), drive.newFwName,
                                    health ? health->GetPOC() : 0);
   });
@@ -73,7 +73,7 @@ void UpdateRun::SendT3(_T3DataSet report, unsigned result) const {
 
 void UpdateRun::SendFITDataImmediately() const {
   AtBoundary(L"UIMGR", __func__, [&] {
-    IFITC* telemetry = common.GetPFITCtrl();
+    IFITC* telemetry = state.fitCtrl.get();
     if (telemetry == nullptr) return;
     telemetry->SendFITImmediately();
     TP_LOG_AS("SendFITDataImmediately", L"UIMGR", Info, L"FIT Sent Immediately.");
@@ -85,8 +85,8 @@ bool IsFirmwareOffered(const Drive& drive) {
                      [](const UIM_FuncInfo& feature) { return feature.info.name == "FWUP"; });
 }
 
-void ReportStage(ICommon& common, const std::string& operation, const std::string& stage) {
-  if (const auto report = common.GetNotifyOprStageProgressCbFunc()) report(operation, stage);
+void ReportStage(UIMgrState& state, const std::string& operation, const std::string& stage) {
+  if (const auto report = state.oprStageProgressCb) report(operation, stage);
 }
 
 bool RemoveUsedFiles(const ghc::filesystem::path& path) {

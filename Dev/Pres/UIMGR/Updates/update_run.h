@@ -1,7 +1,7 @@
-// What every run of an update needs: the UI manager, one version manager from beginning to end, the
-// questions to the server, and the reports of how it went.
+// What every run of an update needs: the UI manager's state, one version manager from beginning to
+// end, the questions to the server, and the reports of how it went.
 //
-//   const UpdateRun run(*common_);
+//   const UpdateRun run(state_);
 //   UpdateAnswer answer;
 //   if (run.Ask(__func__, drive, {"FWUP", "KES00101", "KES00201"}, answer) != FWU_DONE) ...
 
@@ -16,7 +16,7 @@
 #include "Dev/BL/VERMGR/version_manager.h"
 #include "Dev/Foun/filesystem.h"
 #include "Dev/Foun/wipe.h"
-#include "Dev/Pres/UIMGR/common.h"
+#include "Dev/Pres/UIMGR/state.h"
 
 // Leaves no key behind; it may be in either member.
 struct UpdateAnswer : V1_UpdateResData {
@@ -28,9 +28,9 @@ struct UpdateAnswer : V1_UpdateResData {
 
 class UpdateRun {
  public:
-  explicit UpdateRun(ICommon& common) : common(common), versions(common.GetVerMgr()) {}
+  explicit UpdateRun(UIMgrState& state) : state(state), versions(state.verMgr.get()) {}
 
-  ICommon& common;
+  UIMgrState& state;
   const std::shared_ptr<IVM> versions;  // null: the server never answers, and gets no reports
 
   // A copy of the drive's record; none when nobody knows it.
@@ -63,24 +63,12 @@ class UpdateRun {
 bool IsFirmwareOffered(const AdditionalFeatureForOneDrive& drive);
 
 // Gives a stage to the service's callback, if there is one.
-void ReportStage(ICommon& common, const std::string& operation, const std::string& stage);
-
-// Keeps the dashboard's performance monitor at rest.
-class PerfMonPause {
- public:
-  explicit PerfMonPause(ICommon& common) : common_(common) { common_.PausePerfMon(); }
-  ~PerfMonPause() { common_.ResumePerfMon(); }
-  PerfMonPause(const PerfMonPause&) = delete;
-  PerfMonPause& operator=(const PerfMonPause&) = delete;
-
- private:
-  ICommon& common_;
-};
+void ReportStage(UIMgrState& state, const std::string& operation, const std::string& stage);
 
 // While it lives, the Mac must not be switched off.
 class DriveWrite {
  public:
-  explicit DriveWrite(ICommon& common) : writes_(common.GetDriveWrites()) { ++writes_; }
+  explicit DriveWrite(UIMgrState& state) : writes_(state.driveWrites) { ++writes_; }
   ~DriveWrite() { --writes_; }
   DriveWrite(const DriveWrite&) = delete;
   DriveWrite& operator=(const DriveWrite&) = delete;

@@ -8,16 +8,21 @@
 #include <list>
 #include <string>
 
-class ICommon;
+class PerfMonitor;
+class UpdateStarts;
+struct UIMgrState;
 
 class UpdateThread {
  public:
-  explicit UpdateThread(ICommon* common) : common_(common) {}
+  UpdateThread(UIMgrState& state, PerfMonitor& perfMonitor, UpdateStarts& updates)
+      : state_(state), perfMonitor_(perfMonitor), updates_(updates) {}
 
   void UpdateTalveronThread();
   void UpdateFirmwareThread(std::list<unsigned> disks);
   void UpdateFeatureThread(const std::string& feature);
 
  private:
-  ICommon* common_;
+  UIMgrState& state_;
+  PerfMonitor& perfMonitor_;
+  UpdateStarts& updates_;  // hears of results
 };
