@@ -18,11 +18,13 @@ struct Operation {
   Mode after;
   const char* password = kPassword;  // after it
 };
+const Operation kChange = {
+    "change", kOpen,
+    [](auto& logic, auto disk) { return logic.ChangePassword(disk, kPassword, kNext); }, kOpen,
+    kNext};
 const Operation kOperations[] = {
     {"set", kOff, [](auto& logic, auto disk) { return logic.SetPassword(disk, kPassword); }, kOpen},
-    {"change", kOpen,
-     [](auto& logic, auto disk) { return logic.ChangePassword(disk, kPassword, kNext); }, kOpen,
-     kNext},
+    kChange,
     {"remove", kOpen, [](auto& logic, auto disk) { return logic.RemovePassword(disk, kPassword); },
      kOff},
     {"lock", kOpen, [](auto& logic, auto disk) { return logic.Lock(disk, kPassword); }, kLocked},
@@ -43,25 +45,16 @@ class LostAnswers : public testing::TestWithParam<std::string> {
     return isOpen;
   }
 
-  const std::string drive_ = GetParam();
-  Owner owner_{drive_};
-};
-
-// A Thunderbolt drive that is late answers nothing else either, so it says that it has failed. Then
-// its word counts for a changed password, which shows in no mode.
-TEST_P(LostAnswers, DontChangeWhatIsTrue) {
-  const bool isThunderbolt = drive_ == "thunderbolt";
-  const std::string fault = (isThunderbolt ? "drive.nvme " : "drive.slow ") + drive_ +
-                            (isThunderbolt ? " type=0 code=6" : " seconds=1000000");
-  for (const Operation& operation : kOperations) {
-    if (operation.after == kLocked && drive_ != "usb-nvme") continue;  // others can't be locked
-    if (operation.password == kNext && isThunderbolt) continue;
+  void LoseEachAnswer(const Operation& operation, const std::string& done) {
+    const std::string fault = drive_ == "thunderbolt"
+                                  ? "drive.nvme thunderbolt type=0 code=6 "
+                                  : "drive.slow " + drive_ + " seconds=1000000 ";
     bool isStruck = true;
     for (int at = 0; isStruck; ++at) {
       SCOPED_TRACE(operation.name + (" at " + std::to_string(at)));
       owner_.Set(
           {"mode=" + std::to_string(operation.before), "password=" + std::string(kPassword)});
-      Macctl("fault " + fault + " done=1 skip=" + std::to_string(at));
+      Macctl("fault " + fault + done + " skip=" + std::to_string(at));
       const int result = operation.run(*owner_.operator->(), owner_.disk);
       isStruck = Macctl("show faults").size() == 0;
       Macctl("fault off");
@@ -70,7 +63,23 @@ TEST_P(LostAnswers, DontChangeWhatIsTrue) {
       EXPECT_EQ(result == 1 || result == 10, IsDone(operation)) << result;
     }
   }
+
+  const std::string drive_ = GetParam();
+  Owner owner_{drive_};
+};
+
+// A Thunderbolt drive that is late answers nothing else either, so it says that it has failed. Then
+// its word counts for a changed password, which shows in no mode.
+TEST_P(LostAnswers, DontChangeWhatIsTrue) {
+  for (const Operation& operation : kOperations) {
+    if (operation.after == kLocked && drive_ != "usb-nvme") continue;  // others can't be locked
+    if (operation.password == kNext && drive_ == "thunderbolt") continue;
+    LoseEachAnswer(operation, "done=1");
+  }
 }
+
+// The drive never got the command. Some take any password for right while they are open.
+TEST_P(LostAnswers, DontMakeAPasswordThatIsNone) { LoseEachAnswer(kChange, ""); }
 
 INSTANTIATE_TEST_SUITE_P(Of, LostAnswers,
                          testing::Values("usb-nvme", "usb-sata", "usb-sata-legacy", "thunderbolt"),
