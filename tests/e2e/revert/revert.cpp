@@ -18,7 +18,8 @@ namespace {
 using Result = std::pair<int, int>;
 const Result kReverted{2, 0}, kNotReverted{0, 0}, kPsidRefused{0, 8}, kCancelled{0, 6},
     kInvalidPsid{0, 3}, kRevertFailed{0, 2}, kNotRecovered{3, 9}, kRecovered{5, 0},
-    kRevertedAndRecovered{6, 0}, kRefused{7, 0};
+    kNotRecoveredByRevert{4, 10}, kPsidRefusedForRecovery{4, 8}, kRevertedAndRecovered{6, 0},
+    kRefused{7, 0};
 
 enum Command { kCheckSupport = 1, kRevert, kImage, kRecover, kRevertAndRecover };
 enum Support { kUnsupported, kSupported, kSystemDisk, kNeedsRecovery };
@@ -130,6 +131,7 @@ TEST_F(Forgotten, DriveIsUsableAgainAndNoOtherIsTouched) {
   Macctl("detach usb-sata");
   Macctl("fault relink.number usb-nvme other=usb-sata");
   const std::string number = DiskOf(kDrive);
+  const fs::path images = Product::Libraries() / "../../../B0ED1BB6-0C9B-467B-AA1A-D27AE44DCEBA";
   EXPECT_EQ(Support(), kSupported);
   Order(kRevert, kIndex, tp_strutils::LowerCase(Psid()));
   ASSERT_TRUE(mac::machine::Await([&] { return DiskOf("usb-sata") == number; }, 1h));
@@ -138,6 +140,7 @@ TEST_F(Forgotten, DriveIsUsableAgainAndNoOtherIsTouched) {
       AwaitStage("5_RIRA_Revert_Completed"),
       ElementsAre("1_Validate_PSID", "2_RIRA_Download_SArea", "3_RIRA_Prepare_For_PSID_Revert",
                   "4_RIRA_Execute_Revert_And_Update_SArea", "5_RIRA_Revert_Completed"));
+  EXPECT_FALSE(fs::exists(images)) << "nobody needs them any more";
   EXPECT_EQ(Hears(), kReverted);
   EXPECT_EQ(LayoutOf(kDrive), kFormatted);
   EXPECT_EQ(AllBut(kDrive), others);
@@ -163,6 +166,9 @@ TEST_F(Forgotten, DriveKeepsEverythingUnlessItsOwnerWantsTheReset) {
   };
   for (const auto& [drive, psid, result] : cases)
     EXPECT_EQ(Do(kRevert, drive, psid), result) << drive << psid;
+  EXPECT_EQ(Do(kRecover), kNotRecovered) << "it has its image";
+  EXPECT_EQ(Do(kRevertAndRecover), kNotRecoveredByRevert);
+  EXPECT_EQ(Do(kRevertAndRecover, kIndex, wrong), kPsidRefusedForRecovery);
   EXPECT_EQ(Support(0), kSystemDisk);
 
   // Portable drives can be updated again, whatever came of it. The second is an answer that nobody
@@ -173,6 +179,7 @@ TEST_F(Forgotten, DriveKeepsEverythingUnlessItsOwnerWantsTheReset) {
     EXPECT_EQ(Hears(), result);
   }
 
+  EXPECT_TRUE(product.MakersServers().Requests("U1").empty()) << "no image was asked for";
   EXPECT_EQ(Mode(), 4);
   EXPECT_EQ(LayoutOf(kDrive), layout);
   EXPECT_EQ(AllBut(kDrive), others);
@@ -190,6 +197,20 @@ TEST_F(Forgotten, DriveKeepsEverythingWhenItsOwnerCancels) {
   }
   EXPECT_EQ(Mode(), 4);
   EXPECT_EQ(LayoutOf(kDrive), layout);
+}
+
+// He would take back that the first one has cancelled.
+TEST_F(Forgotten, SecondUserChangesNothing) {
+  Offer("67108864");
+  product.Rescan();
+  Order(kRevert);
+  Order(kRevert);
+  EXPECT_EQ(Hears(), kRefused);
+  for (const auto& [drive, psid] : {std::pair(kIndex, std::string(32, 'A')), {0, Psid()}})
+    EXPECT_EQ(Do(kImage, drive, psid), kRefused);
+  product.Send("doStopFileFetcher");
+  EXPECT_EQ(Hears(), kCancelled);
+  EXPECT_EQ(Mode(), 4);
 }
 
 // It is pulled during the download, and another one gets its number.
@@ -244,6 +265,8 @@ class ResetInTrouble : public Forgotten, public testing::WithParamInterface<bool
       Hears();
     } else if (mac::machine::Await(hasStruck, 2min)) {
       product.Crash();
+    } else {
+      Hears();
     }
     const bool struck = hasStruck();
     ComesBack();

@@ -4,6 +4,7 @@
 
 #include "Dev/BL/REVERTLOGIC/manager.h"
 #include "Dev/ZOR/ZORCommon/open_objects.h"
+#include "tests/support/freed_memory.h"
 
 namespace {
 
@@ -112,3 +113,18 @@ TEST_F(Revert, TakesThePsidAsItIsPrinted) {
     EXPECT_EQ(given, expected);
   }
 }
+
+#ifdef WATCHES_FREED_MEMORY
+TEST_F(Revert, KeepsNoPsidInMemory) {
+  const FreedMemory freed("HIJKLMNOPQRSTUVWXYZ");
+  for (const char* last : {"abcdefghijklmnopqrstuvwxyz", "1"}) {
+    IREVERTLOGIC* made = nullptr;
+    EXPECT_EQ(GetNewREVERTLOGIC(&made), 1);
+    logic.reset(made);
+    SetPsid("abcdefghijklmnopqrstuvwxyz");
+    SetPsid(last);
+    logic.reset();
+    EXPECT_EQ(freed.Traces(), 0) << last;
+  }
+}
+#endif

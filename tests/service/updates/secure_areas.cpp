@@ -181,6 +181,21 @@ TEST_F(SecureAreas, CancelWorksInEveryPhase) {
   EXPECT_EQ(result(), 1u);
 }
 
+// The feature has the package from the last time. Whether it is good or not, nothing is downloaded.
+TEST_F(SecureAreas, CancelWorksForAPackageThatIsThere) {
+  for (const bool isGood : {true, false}) {
+    Fetch();
+    BeginRevert();
+    at_.server.check = [&] {
+      at_.manager->StopFilefetcherIfRunning();
+      return isGood;
+    };
+    EXPECT_EQ(Ask(0, Folder(), Folder() + "/area.zip")["REQ_RESULT"], 9);
+    EXPECT_TRUE(at_.server.requests.empty());
+    EXPECT_FALSE(at_.manager->CheckPSIDRevertInprogress());
+  }
+}
+
 // Others may be served first, and a recovery has no other stage before it.
 TEST_F(SecureAreas, CancelIsRememberedUntilTheRequestsTurn) {
   const char* kDownload = "PSIDRevertOpr_Stage_2_RIRA_Download_SArea";

@@ -16,6 +16,7 @@ class UpdateServer : public PlayedVersions {
   std::function<bool()> ask = [] { return true; };
   std::function<bool()> fetch = [] { return true; };    // anything
   std::function<bool()> install = [] { return true; };  // a module, or the application
+  std::function<bool()> check = [] { return true; };    // a package that is there already
   bool setsDetail = true;        // false: another download has set it after the last two
   std::wstring folder, package;  // what is fetched for a portable drive
 
@@ -52,7 +53,7 @@ class UpdateServer : public PlayedVersions {
     return result;
   }
   int ValidateZipFile(const wchar_t*, const std::string& hash) override {
-    return hash == "digest" ? 1 : 2;
+    return check() && hash == "digest" ? 1 : 2;
   }
 
   void SetDetailErrorCode(char code) override { detail_ = code; }

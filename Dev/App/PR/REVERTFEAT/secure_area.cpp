@@ -75,6 +75,7 @@ FeatureAnswer REVERTFEAT::TakeImage(const PRPresMsg& image) {
 
   const Answer answer = AtBoundary(kModule, flow.function, Answer{flow.failed, flow.noImage},
                                    [&] { return Run(flow, image); });
+  TP_LOG_AS(flow.function, kModule, Info, flow.title << " Completed");
   if (image.result == PRPresMsg::kReady && images_.count(disk) == 0)
     DeleteSAreaFiles(image.imageDir);
   UpdateOprStageProgress(kCompleted);
@@ -114,7 +115,6 @@ PRFeatMsg REVERTFEAT::Run(const Flow& flow, const PRPresMsg& image) {
   if (!manager) return failed(flow.noImage, "Failed to load rira manager");
 
   const Answer answer = (this->*flow.run)(*drive, *manager, image);
-  TP_LOG_AS(flow.function, kModule, Info, flow.title << " Completed");
   // What can be done with the drive now depends on its record.
   const DriveClaim claim(*host_->GetDIM(), image.diskIndex);
   if (claim && drive->DiskNumber()) claim->UpdateOneDiskInfo();

@@ -84,11 +84,14 @@ class ImageRequest {
     if (IsCancelled()) return kCancelled;  // while it waited for its turn
     if (IsWorkingFolder(held.folder) && IsWorkingFolder(held.package.parent_path())) {
       if (!Enter()) return kNotDownloaded;
+      constexpr int kUnpacking = 2;  // no stage tells of this one, but it can be cancelled, too
+      run_.state.psidRevertState = kUnpacking;
       const std::wstring image =
           AtBoundary(L"UIMGR", kFunction, std::wstring(), [&] { return UnpackHeld(held); });
       Report(image.empty() ? kDownloading : kPreparing);
       if (!image.empty()) return Ready(image);
       Remove(WorkingFolder());
+      if (IsCancelled()) return kCancelled;
     }
     return Fetch();
   }
