@@ -7,9 +7,11 @@ namespace mac::drives {
 
 namespace {
 
-constexpr char kState[] = "link.finger";  // status values to come
-constexpr char kFingers[] = "fingers";    // by slot
-constexpr int kEnrolled = 4, kIdle = 0x40;
+constexpr char kState[] = "power.finger";         // status values to come
+constexpr char kEnrolling[] = "power.enrolling";  // the slot that waits for a finger
+constexpr int kEnrolled = 4, kIdle = 0x40, kCancelled = 0x42;
+
+std::string FingerIn(std::uint64_t slot) { return "fingers." + std::to_string(slot); }
 
 Value StatusList(FingerCommand command) {
   switch (command) {
@@ -20,7 +22,7 @@ Value StatusList(FingerCommand command) {
     case FingerCommand::Cancel:
       break;
   }
-  return Value::array({0x41, 0x42});
+  return Value::array({0x41, kCancelled});
 }
 
 Value Listed(const std::string& numbers) {
@@ -31,14 +33,17 @@ Value Listed(const std::string& numbers) {
 }
 
 // A command that never gets to its last status changes nothing.
-void KeepFinger(Drive& drive, FingerCommand command, std::uint64_t slot, const Value& list) {
+void KeepFingers(Drive& drive, FingerCommand command, std::uint64_t slot, const Value& list) {
   const auto ends = [&](int status) {
     return std::any_of(list.items().begin(), list.items().end(),
                        [&](const Value& one) { return one.asInt() == status; });
   };
-  const std::string key = kFingers + ("." + std::to_string(slot));
-  if (command == FingerCommand::Enrol && ends(kEnrolled)) drive.Set(key, true);
-  if (command == FingerCommand::Remove && ends(kIdle)) drive.Set(key, Value());
+  if (command == FingerCommand::Enrol) {
+    drive.Set(kEnrolling, ends(kEnrolled) ? Value(slot) : Value());
+  }
+  if (command == FingerCommand::Remove && ends(kIdle)) drive.Set(FingerIn(slot), Value());
+  if (drive[kEnrolling].exists()) drive.Set(FingerIn(drive[kEnrolling].asUInt()), true);
+  if (command == FingerCommand::Cancel && ends(kCancelled)) drive.Set(kEnrolling, Value());
 }
 
 }  // namespace
@@ -49,14 +54,14 @@ void RunFinger(Drive& drive, FingerCommand command, std::uint64_t slot) {
       fault && fault->count("values") ? Listed(fault->at("values")) : StatusList(command);
   drive.Change([&] {
     drive.Set(kState, list);
-    KeepFinger(drive, command, slot, list);
+    KeepFingers(drive, command, slot, list);
   });
 }
 
 Value FingersOf(const Drive& drive) {
   Value slots = Value::array();
-  for (int slot = 0; slot < 4; ++slot) {
-    if (drive[kFingers + ("." + std::to_string(slot))].exists()) slots.add(slot);
+  for (unsigned slot = 0; slot < 4; ++slot) {
+    if (drive[FingerIn(slot)].exists()) slots.add(slot);
   }
   return slots;
 }
@@ -68,6 +73,7 @@ std::uint32_t NextFingerStatus(Drive& drive) {
     const std::vector<Value> list = drive[kState].items();
     if (list.empty()) return;
     status = static_cast<std::uint32_t>(list[0].asUInt());
+    if (status == kEnrolled) drive.Set(kEnrolling, Value());
     if (list.size() > 1) drive.Set(kState, Value::array({list.begin() + 1, list.end()}));
   });
   return status;

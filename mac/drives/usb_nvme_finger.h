@@ -1,9 +1,10 @@
 // The fingerprint reader of a USB-NVMe portable drive, as far as programs see it: a command begins
 // a list of status values, and each look takes the next.
 //
-// The reader keeps the fingers, whatever else happens to the drive. One counts as taken as soon as
-// its enrolment begins, since its owner may be quicker than whoever looks. The TCG tables say which
-// ones programs know of.
+// The reader keeps the fingers, whatever else happens to the drive; the TCG tables say which ones
+// programs know of. An enrolment goes on until its end is told, it is cancelled, or the reader
+// loses power: beside a removal, and while the drive relinks. The finger may come at any moment of
+// it, so the worst one counts: at once, before anybody looks or cancels, and again after a removal.
 
 #pragma once
 

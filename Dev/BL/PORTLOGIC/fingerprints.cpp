@@ -37,7 +37,10 @@ class Enrolment {
     if (isBroken_) return IPSSD::eFpState_Cancelled;
     if (std::exchange(lastStatus_, status) == status) return std::nullopt;
     const auto known = kStates.find(status);
-    if (known == kStates.end()) return IPSSD::eFpState_NoChange;
+    if (known == kStates.end()) {
+      const bool isOver = !isUnderWay_ && status == Reader::eFP_CommandEnded;
+      return isOver ? IPSSD::eFpState_Cancelled : IPSSD::eFpState_NoChange;
+    }
     if (IsProgress(known->second)) return known->second;
     return std::exchange(isUnderWay_, false) ? known->second : IPSSD::eFpState_Cancelled;
   }

@@ -5,6 +5,7 @@
 #include "Dev/CPL/disk.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/mounted_volumes.h"
+#include "mac/clock.h"
 
 namespace {
 
@@ -14,6 +15,16 @@ void WriteOut(const char* operation, const ISILDevIndex& index) {
     if (mac::sync_volume_np(volume.f_mntonname) == 0) continue;
     TP_LOG_AS(operation, kModule, Failure, L"Failed to write out " << volume.f_mntonname);
   }
+}
+
+// Whether a drive relinks although it hasn't said so: its answer may have got lost. It takes a
+// moment.
+bool Leaves(const ISILDevIndexList& drives, unsigned char disk) {
+  for (int looks = 10; looks > 0; --looks) {
+    if (!drives.IsThere(disk)) return true;
+    mac::Sleep(std::chrono::milliseconds(100));
+  }
+  return false;
 }
 
 }  // namespace
@@ -105,7 +116,7 @@ int RIRAMgr::SendAway(Drive& drive, eRelinkEvent reason) const {
   if (!disk) return drive->Relink();
 
   Relinks::Away away(before, *disk, reason);
-  if (drive->Relink() != 1 && list_->IsThere(*disk)) return 2;  // else its answer got lost
+  if (drive->Relink() != 1 && !Leaves(*list_, *disk)) return 2;
   std::string after;
   const int result = AwaitReturn(*disk, before, after);
   event.isOver = result != ZOR_FAILED;

@@ -23,6 +23,7 @@ int RIRAMgr::SetPassword(const ISILDevIndex* index, const std::string& password)
   const char* name = __func__;
   const SoleChange change(index);
   const auto set = [&](Drive& drive) {
+    BreakEnrolment(name, drive);
     return Done(name, "", [&] { return drive->SetPassword(password); }) ||
            HasTaken(name, drive, password);
   };

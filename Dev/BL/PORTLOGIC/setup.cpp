@@ -38,6 +38,7 @@ int RIRAMgr::SetMasterName(const ISILDevIndex* index, const std::string& name,
     const bool hasName = drive->GetMode() == Portable::eMode_SecurityOff;
     const auto setUp = [&] { return hasName ? drive->SetPassword(password) : setName(); };
     if (drive->GetMode() == Portable::eMode_Unlocked) return setName();
+    BreakEnrolment(operation, drive);
     if (Done(operation, "", setUp)) return 1;
     return HasTaken(operation, drive, password) ? setName() : 2;
   };

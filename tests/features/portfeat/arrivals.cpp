@@ -215,6 +215,20 @@ TEST(LockedDrive, ThatIsPulledIsNotAwaited) {
   ExpectArrival(feature, "usb-sata");
 }
 
+// The computer has given up when it leaves.
+TEST(LockedDrive, ComesBackWithoutAQuestionThoughItsRelinkWasntAnswered) {
+  Feature feature({"sata", "usb-nvme"});
+  StartDesktopApplication();
+  feature.Rescan();
+  const Json::Value drive = OnDisk(feature.NumberOf("usb-nvme"), kPassword);
+  EXPECT_EQ(feature.Result(Command(4, drive)), Done);
+  Macctl("fault drive.slow usb-nvme seconds=1000000 done=1 match=E8");
+  EXPECT_EQ(feature.Result(Command(26, drive)), Done);
+  feature.Tell(11, TextOf("usb-nvme"));
+  feature.Arrives("usb-sata");
+  ExpectArrival(feature, "usb-sata");
+}
+
 // Other features make a drive leave the bus, and say why. After a revert it is a new one; without a
 // reason it was unlocked. All its paths name it.
 TEST(PortableDrive, ThatIsRelinkedIsNobodysNews) {

@@ -173,6 +173,15 @@ TEST_F(Fingers, GoWithAPasswordWhoseRemovalIsntAnswered) {
   EXPECT_EQ(InReader(), 0u);
 }
 
+// A locked drive would still take one, and open for it.
+TEST_F(Fingers, ArentTakenByALockedDrive) {
+  ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 2), 1);
+  EXPECT_EQ(Next(), 1);
+  EXPECT_EQ(owner_->Lock(owner_.disk, kPassword), 1);
+  owner_.AwaitReturn();
+  EXPECT_EQ(Next(), 4);
+}
+
 // The reader keeps them, and the table forgets them.
 TEST_F(Fingers, OfTheOwnerBeforeAResetDontOpenTheDrive) {
   const std::string psid = Macctl("drive " + kDrive)["options"]["psid"].asString();
@@ -183,6 +192,27 @@ TEST_F(Fingers, OfTheOwnerBeforeAResetDontOpenTheDrive) {
   EXPECT_EQ(InReader(), 2u);
   EXPECT_EQ(owner_->SetMasterName(owner_.disk, "Bea", kPassword), 1);
   EXPECT_EQ(InReader(), 0u);
+}
+
+// Nobody has heard that the drive was reset, so the reader still waits for the former owner's.
+TEST_F(Fingers, ArentTakenBesideTheNextPassword) {
+  const std::string psid = Macctl("drive " + kDrive)["options"]["psid"].asString();
+  const std::function<int()> passwords[] = {
+      [&] { return owner_->SetMasterName(owner_.disk, "Bea", kPassword); },
+      [&] {
+        EXPECT_EQ(owner_->SetMasterName(owner_.disk, "Bea"), 1);
+        return owner_->SetPassword(owner_.disk, kPassword);
+      },
+  };
+  for (const auto& set : passwords) {
+    ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 2), 1);
+    Macctl("fault drive.tcg " + kDrive + " answer=none done=1 match=F8A80000020500000001");
+    EXPECT_EQ(owner_->Revert(owner_.disk, psid, true), 17);
+    EXPECT_EQ(Macctl("show faults").size(), 0u);
+    EXPECT_EQ(owner_->InitTCG(owner_.disk, true), 1);
+    EXPECT_EQ(set(), 1);
+    EXPECT_EQ(InReader(), 0u);
+  }
 }
 
 // Alone, and with the password: they open the drive without it, and would do so under its next one.
@@ -197,6 +227,23 @@ TEST_F(Fingers, GoThoughTheDriveHidesWhatItIs) {
     EXPECT_EQ(remove(), 1);
     EXPECT_EQ(Macctl("show faults").size(), 0u);
     EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
+  }
+}
+
+TEST_F(Fingers, GoBeforeTheNextPasswordThoughTheDriveHidesWhatItIs) {
+  const std::pair<const char*, std::function<int()>> passwords[] = {
+      {"mode=1", [&] { return owner_->SetMasterName(owner_.disk, "Bea", kPassword); }},
+      {"mode=2", [&] { return owner_->SetPassword(owner_.disk, kPassword); }},
+  };
+  for (const auto& [before, set] : passwords) {
+    SCOPED_TRACE(before);
+    Secure();
+    Enrol(1);
+    owner_.Set({before});
+    ASSERT_EQ(InReader(), 1u);
+    Macctl("fault drive.scsi " + kDrive + " key=5 asc=0x24 match=E6");
+    EXPECT_EQ(set(), 1);
+    EXPECT_EQ(InReader(), 0u);
   }
 }
 

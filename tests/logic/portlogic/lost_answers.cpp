@@ -18,11 +18,13 @@ struct Operation {
   Mode after;
   const char* password = kPassword;  // after it
 };
+const Operation kChange = {
+    "change", kOpen,
+    [](auto& logic, auto disk) { return logic.ChangePassword(disk, kPassword, kNext); }, kOpen,
+    kNext};
 const Operation kOperations[] = {
     {"set", kOff, [](auto& logic, auto disk) { return logic.SetPassword(disk, kPassword); }, kOpen},
-    {"change", kOpen,
-     [](auto& logic, auto disk) { return logic.ChangePassword(disk, kPassword, kNext); }, kOpen,
-     kNext},
+    kChange,
     {"remove", kOpen, [](auto& logic, auto disk) { return logic.RemovePassword(disk, kPassword); },
      kOff},
     {"lock", kOpen, [](auto& logic, auto disk) { return logic.Lock(disk, kPassword); }, kLocked},
@@ -38,7 +40,28 @@ class LostAnswers : public testing::TestWithParam<std::string> {
     if (owner_.Mode() != operation.after) return false;
     if (operation.after != kOpen || operation.before == kLocked) return true;
     owner_.Replug();  // some drives tell a password right only when they are locked
-    return owner_->Unlock(owner_.disk, operation.password) == 1;
+    const bool isOpen = owner_->Unlock(owner_.disk, operation.password) == 1;
+    owner_.AwaitReturn();
+    return isOpen;
+  }
+
+  void LoseEachAnswer(const Operation& operation, const std::string& done) {
+    const std::string fault = drive_ == "thunderbolt"
+                                  ? "drive.nvme thunderbolt type=0 code=6 "
+                                  : "drive.slow " + drive_ + " seconds=1000000 ";
+    bool isStruck = true;
+    for (int at = 0; isStruck; ++at) {
+      SCOPED_TRACE(operation.name + (" at " + std::to_string(at)));
+      owner_.Set(
+          {"mode=" + std::to_string(operation.before), "password=" + std::string(kPassword)});
+      Macctl("fault " + fault + done + " skip=" + std::to_string(at));
+      const int result = operation.run(*owner_.operator->(), owner_.disk);
+      isStruck = Macctl("show faults").size() == 0;
+      Macctl("fault off");
+      EXPECT_TRUE(isStruck || result == 1) << result;
+      // 10: it is, but the computer may not see it yet.
+      EXPECT_EQ(result == 1 || result == 10, IsDone(operation)) << result;
+    }
   }
 
   const std::string drive_ = GetParam();
@@ -48,26 +71,15 @@ class LostAnswers : public testing::TestWithParam<std::string> {
 // A Thunderbolt drive that is late answers nothing else either, so it says that it has failed. Then
 // its word counts for a changed password, which shows in no mode.
 TEST_P(LostAnswers, DontChangeWhatIsTrue) {
-  const bool isThunderbolt = drive_ == "thunderbolt";
-  const std::string fault = (isThunderbolt ? "drive.nvme " : "drive.slow ") + drive_ +
-                            (isThunderbolt ? " type=0 code=6" : " seconds=1000000");
   for (const Operation& operation : kOperations) {
     if (operation.after == kLocked && drive_ != "usb-nvme") continue;  // others can't be locked
-    if (operation.password == kNext && isThunderbolt) continue;
-    bool isStruck = true;
-    for (int at = 0; isStruck; ++at) {
-      SCOPED_TRACE(operation.name + (" at " + std::to_string(at)));
-      owner_.Set(
-          {"mode=" + std::to_string(operation.before), "password=" + std::string(kPassword)});
-      Macctl("fault " + fault + " done=1 skip=" + std::to_string(at));
-      const int result = operation.run(*owner_.operator->(), owner_.disk);
-      isStruck = Macctl("show faults").size() == 0;
-      Macctl("fault off");
-      // 10: it is, but the computer may not see it yet.
-      EXPECT_EQ(result == 1 || result == 10, IsDone(operation)) << result;
-    }
+    if (operation.password == kNext && drive_ == "thunderbolt") continue;
+    LoseEachAnswer(operation, "done=1");
   }
 }
+
+// The drive never got the command. Some take any password for right while they are open.
+TEST_P(LostAnswers, DontMakeAPasswordThatIsNone) { LoseEachAnswer(kChange, ""); }
 
 INSTANTIATE_TEST_SUITE_P(Of, LostAnswers,
                          testing::Values("usb-nvme", "usb-sata", "usb-sata-legacy", "thunderbolt"),

@@ -288,6 +288,17 @@ TEST_F(Steps, ADriveThatNeverAnswersIsntAskedAgain) {
   EXPECT_EQ(attempts(), 1);
 }
 
+// The drive has got a password meanwhile, but from somebody else.
+TEST_F(Steps, AnothersPasswordIsNotTakenForTheOwners) {
+  play_.mode = ISIL_PortableSSD::eMode_SecurityOff;
+  play_.meanwhile = [&](const std::string& step) {
+    const bool isSet = step == "SetPassword";
+    if (isSet) play_.mode = ISIL_PortableSSD::eMode_Unlocked;
+    play_.failing = isSet || step == "ValidatePassword" ? step : "";
+  };
+  EXPECT_EQ(owner_->SetPassword(owner_.disk, "p"), 13);
+}
+
 // The area would be lost.
 TEST_F(Steps, APasswordWaitsForTheSecureArea) {
   for (const auto mode : {ISIL_PortableSSD::eMode_NotSetUp, ISIL_PortableSSD::eMode_SecurityOff}) {
