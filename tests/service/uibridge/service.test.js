@@ -55,6 +55,8 @@ test('all goes on after the service was killed', async () => {
   await until(() => watched.length === 1);
   const service = findProcess('OrvendaTalveronSVC');
   process.kill(service, 'SIGSTOP');
+  await until(() => fs.readdirSync(`/proc/${service}/task`).every(
+      thread => fs.readFileSync(`/proc/${service}/task/${thread}/stat`, 'utf8').includes(') T ')));
   const waiting = Array.from({length: 10}, () => ask(bridge, 'getUIBlocking'));
   process.kill(service, 'SIGKILL');
   assert.deepEqual(new Set(await Promise.all(waiting)), new Set(['ERROR_CONNECT_SERVICE_FAILED']));
