@@ -71,5 +71,6 @@ void TalSVC::OnVARDENUpdateCompleted(bool done, unsigned error) {
 }
 
 void TalSVC::VardenUpdate() {
+  if (!vardenUpdates_.Ask()) return;
   RunLater([this] { vardenUpdates_.VardenUpdateThread(*uiManager_); });
 }

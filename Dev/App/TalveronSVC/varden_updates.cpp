@@ -13,6 +13,7 @@ namespace {
 
 constexpr wchar_t kModule[] = L"TalSVC";
 constexpr char kCode[] = "VARDEN";
+constexpr std::chrono::hours kLongest{2};  // a download may take an hour
 
 enum Error : unsigned { kNone = 0, kNotDownloaded = 1, kInstalled = 2, kNotInstalled = 3 };
 
@@ -43,10 +44,29 @@ bool IsOff(const std::string& answer) {
 
 }  // namespace
 
+bool VardenUpdates::Ask() {
+  const std::lock_guard lock(mutex_);
+  if (underWay_ && underWay_->Left().count() > 0) return false;
+  underWay_.emplace(kLongest);
+  return true;
+}
+
+void VardenUpdates::Tell(bool done, unsigned error) {
+  {
+    const std::lock_guard lock(mutex_);
+    underWay_.reset();  // whoever asks from now on wants another one
+  }
+  report_(done, error);
+}
+
 void VardenUpdates::VardenUpdateThread(IUIManager& uiManager) {
+  if (!AtBoundary(kModule, __func__, [&] { Download(uiManager); })) Tell(false, kNone);
+}
+
+void VardenUpdates::Download(IUIManager& uiManager) {
   INotifyUIM& module = *uiManager.GetUIMListener();
   serialNumber_ = module.GetVardenStatus().serialNumber;
-  TP_LOG(kModule, Info, "VardenUpdateThread called sn::" << serialNumber_);
+  TP_LOG_AS("VardenUpdateThread", kModule, Info, "VardenUpdateThread called sn::" << serialNumber_);
   FeatureMap features;
   uiManager.GetFeatureList(features);
   for (const auto& [number, feature] : features) {
@@ -55,7 +75,7 @@ void VardenUpdates::VardenUpdateThread(IUIManager& uiManager) {
   if (!module.DownloadVardenUpdate(serialNumber_.c_str(), L"VARDEN")) {
     TP_LOG(kModule, Failure,
            "Varden update failed due to network error, error code:" << GetTalErrorCode(108));
-    return report_(false, kNotDownloaded);
+    return Tell(false, kNotDownloaded);
   }
   if (!TellOptimisation(uiManager, kSwitchOff)) GiveUp(module);
 }
@@ -66,7 +86,7 @@ void VardenUpdates::GiveUp(INotifyUIM& module) {
     TP_LOG(kModule, Failure,
            "Varden update failed due to not able to disable, error code:" << GetTalErrorCode(109));
   }
-  report_(false, kNone);
+  Tell(false, kNone);
 }
 
 void VardenUpdates::OnDisabled(IUIManager& uiManager, const std::string& answer) {
@@ -80,7 +100,7 @@ void VardenUpdates::OnDisabled(IUIManager& uiManager, const std::string& answer)
     TP_LOG(kModule, Failure,
            "Varden update failed due to network error, error code:" << GetTalErrorCode(108));
   }
-  report_(true, installed ? kInstalled : kNotInstalled);
+  Tell(true, installed ? kInstalled : kNotInstalled);
 }
 
 void VardenUpdates::CheckAndUpdate(IUIManager& uiManager, const std::string& serialNumber) {

@@ -2,14 +2,18 @@
 // while the acceleration is off, so an update that the user asks for has two steps: download, then,
 // when the performance optimisation has answered that it is off, install.
 //
-// All operations wait for the server or for files: call them on one thread, after the first scan.
+// All operations but `Ask` wait for the server or for files: call them on one thread, after the
+// first scan.
 
 #pragma once
 
 #include <functional>
+#include <mutex>
+#include <optional>
 #include <string>
 
 #include "Dev/Pres/UIMGR/ui_manager.h"
+#include "mac/clock.h"
 
 class VardenUpdates {
  public:
@@ -18,6 +22,8 @@ class VardenUpdates {
 
   explicit VardenUpdates(Report report) : report_(std::move(report)) {}
 
+  // The user asks for an update; any thread. False: one is under way, and its result is his, too.
+  bool Ask();
   void VardenUpdateThread(IUIManager& uiManager);
   // The answer of the performance optimisation, a JSON text.
   void OnDisabled(IUIManager& uiManager, const std::string& answer);
@@ -27,9 +33,14 @@ class VardenUpdates {
   static void CheckAndUpdate(IUIManager& uiManager, const std::string& serialNumber);
 
  private:
+  void Download(IUIManager& uiManager);
   void GiveUp(INotifyUIM& module);
+  void Tell(bool done, unsigned error);
 
   const Report report_;
+  std::mutex mutex_;
+  // Until when the one that is under way may have its result. The optimisation may owe its answer.
+  std::optional<mac::Deadline> underWay_;
   std::string serialNumber_;     // the drive of the last update,
   std::string previousVersion_;  // and the module that it had
 };

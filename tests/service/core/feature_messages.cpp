@@ -180,6 +180,7 @@ TEST(DriveAcceleration, IsSwitchedOffBeforeItsModuleIsReplaced) {
   ON_CALL(module, GetVardenStatus).WillByDefault(Return(VardenStatusInfo{4, "SN", 0}));
   EXPECT_CALL(module, DownloadVardenUpdate(StrEq("SN"), StrEq(L"VARDEN")))
       .WillOnce(Return(false))
+      .WillOnce([](auto...) -> bool { throw std::runtime_error("odd answer"); })
       .WillRepeatedly(Return(true));
   std::promise<void> asked;
   EXPECT_CALL(uiManager, SendP2FMessage(StrEq(kOptimisation), StrEq("{\"PO_CMD_TYPE\":11}\n")))
@@ -196,14 +197,16 @@ TEST(DriveAcceleration, IsSwitchedOffBeforeItsModuleIsReplaced) {
     EXPECT_EQ(event["error"], error);
   };
 
-  // There is nothing to download, then nobody who could switch it off.
-  for (const int error : {1, 0}) {
+  // There is nothing to download, or nothing that can be read, then nobody to switch it off.
+  for (const int error : {1, 0, 0}) {
     running.Ask(R"("cmd":"doUpdate_VARDEN")");
     EXPECT_EQ(ui.NextEvent()["cmd"], "doUpdate_VARDEN_Resp");
     result(2, error);
   }
-  running.Ask(R"("cmd":"doUpdate_VARDEN")");
-  EXPECT_EQ(ui.NextEvent()["cmd"], "doUpdate_VARDEN_Resp");
+  for (int i = 0; i < 2; ++i) {  // once for both
+    running.Ask(R"("cmd":"doUpdate_VARDEN")");
+    EXPECT_EQ(ui.NextEvent()["cmd"], "doUpdate_VARDEN_Resp");
+  }
   asked.get_future().wait();
 
   // Installed, not installed, and answers that don't say that it is off: then the download goes.
