@@ -1,12 +1,16 @@
-// SHA-256 of data that comes piece by piece. Whoever uses this links OpenSSL::Crypto.
+// SHA-256 of files, and of data that comes piece by piece. Whoever uses this links OpenSSL::Crypto.
 
 #pragma once
 
 #include <openssl/evp.h>
 
 #include <array>
+#include <fstream>
 #include <memory>
 #include <new>
+#include <optional>
+#include <string>
+#include <vector>
 
 using Digest = std::array<unsigned char, 32>;
 
@@ -30,3 +34,14 @@ class DigestMaker {
   };
   std::unique_ptr<EVP_MD_CTX, Free> context_{EVP_MD_CTX_new()};
 };
+
+// None when the file can't be read to its end.
+inline std::optional<Digest> DigestOf(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  DigestMaker digest;
+  std::vector<char> piece(1 << 16);
+  while (file.read(piece.data(), static_cast<std::streamsize>(piece.size())), file.gcount() > 0)
+    digest.Add(piece.data(), static_cast<size_t>(file.gcount()));
+  if (!file.eof() || file.bad()) return {};
+  return digest.Finish();
+}

@@ -3,7 +3,6 @@
 
 #include <cstdio>
 #include <fstream>
-#include <optional>
 #include <string>
 
 #include "Dev/Foun/digest.h"
@@ -14,17 +13,6 @@ namespace {
 int Failed(const std::string& message) {
   std::printf("%s\n", message.c_str());
   return -1;
-}
-
-// None when the file can't be read to its end.
-std::optional<Digest> DigestOf(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  DigestMaker digest;
-  char piece[4096];
-  while (file.read(piece, sizeof piece), file.gcount() > 0)
-    digest.Add(piece, static_cast<size_t>(file.gcount()));
-  if (!file.eof() || file.bad()) return {};
-  return digest.Finish();
 }
 
 }  // namespace

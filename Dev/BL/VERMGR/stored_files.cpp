@@ -22,7 +22,8 @@ void MakeFolder(const fs::path& folder, const char* function) {
     if (failed)
       TP_LOG_AS(function, L"VERMGR", Failure, failure << " with error: " << failed.value());
   };
-  if (fs::is_directory(folder, failed)) return;
+  // is_directory alone would take a missing folder for an error.
+  if (fs::exists(folder, failed) && fs::is_directory(folder, failed)) return;
   log("failed to check directory exist");
   fs::create_directories(folder, failed);
   log("failed to create directories");

@@ -5,6 +5,7 @@
 #include "Dev/App/OVG/PROVFEAT/ovg_feat.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/BL/PROVLOGIC/space.h"
+#include "Dev/CPL/volumes.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/error_text.h"
 #include "Dev/Foun/export.h"
@@ -16,8 +17,6 @@ using JsonUtility::BytesOf;
 
 constexpr wchar_t kModule[] = L"PROVFEAT";
 constexpr ErrorText GetTalErrorCode{"T090PROVFEAT_MODULE_CODE1"};
-
-constexpr uint32_t kLockedVolume = 2;  // an encryption state
 
 const wchar_t* _GetPartitionType(ePARTITION_TYPE type) {
   constexpr const wchar_t* kTexts[] = {L"IFS",
@@ -173,7 +172,7 @@ void OVGFeat::_ExecuteOVGThreadImp(const Kind& kind, Drive& drive, const OVGPres
   const auto& volumes = record->GetVolumeInfoList();
   answer.isAnyOneVolumeLocked = std::any_of(
       volumes.begin(), volumes.end(),
-      [](const IDIComm::VOLUME_INFO& volume) { return volume.encryptionState == kLockedVolume; });
+      [](const IDIComm::VOLUME_INFO& volume) { return volume.encryptionState == CPLVOL_LOCKED; });
 }
 
 void OVGFeat::Push(OVGFeatMsg answer, const OVGFeatMsgResult& result) {

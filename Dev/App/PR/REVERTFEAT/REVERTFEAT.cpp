@@ -113,11 +113,16 @@ Owned<IDIComm> REVERTFEAT::Record(uint8_t disk) const {
   return record;
 }
 
-void REVERTFEAT::UpdateOprStageProgress(const char* stage) {
+Json::Value REVERTFEAT::ToService(const char* command) {
   Json::Value message;
   message["from"] = GetRespGUID();
   message["to"] = product::kServiceFeature;
-  message["cmd"] = "OprStageProgress";
+  message["cmd"] = command;
+  return message;
+}
+
+void REVERTFEAT::UpdateOprStageProgress(const char* stage) {
+  Json::Value message = ToService("OprStageProgress");
   message["oprName"] = "PSIDRevertOpr";
   message["oprStage"] = stage;
   TellService(JsonText(message));

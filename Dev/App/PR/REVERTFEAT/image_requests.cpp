@@ -5,18 +5,6 @@
 #include "Dev/Foun/json.h"
 #include "Dev/Foun/wipe.h"
 
-namespace {
-
-Json::Value ToService(const char* command) {
-  Json::Value message;
-  message["from"] = product::FeatureId("PR");
-  message["to"] = product::kServiceFeature;
-  message["cmd"] = command;
-  return message;
-}
-
-}  // namespace
-
 // With `held` the service looks first whether that image is still good.
 void REVERTFEAT::Ask(Request request, const SAreaInfo* held) {
   Json::Value message = ToService("RequestToDownload_SArea");

@@ -42,6 +42,7 @@ class REVERTFEAT : public Feature<REVERTFEAT, PRPresMsg> {
   bool DoPSIDRevertForRIRA(const PRPresMsg& command);
   static bool IsAccepted(IPSSD& manager, const PRPresMsg& command);  // the PSID, by the drive
   Owned<IDIComm> Record(uint8_t disk) const;                         // null: logged
+  Json::Value ToService(const char* command);  // a message that only lacks what the command needs
   void UpdateOprStageProgress(const char* stage);
 
   // recovery.cpp

@@ -2,9 +2,9 @@
 
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/encoding.h"
-#include "Dev/Foun/host.h"
 #include "Dev/Foun/json.h"
 #include "Dev/Foun/loaded_library.h"
+#include "Dev/Foun/user_data.h"
 #include "Dev/Foun/wipe.h"
 #include "Dev/Pres/UIMGR/Updates/update_run.h"
 #include "Dev/Pres/UIMGR/Updates/update_thread.h"
@@ -13,7 +13,6 @@
 #include "outside/include/featmodules.h"
 
 using Drive = AdditionalFeatureForOneDrive;
-using Host = OSAL::SystemUtilsImplMac;
 using tp_strutils::UTF8ToWide;
 
 namespace {
@@ -74,9 +73,7 @@ eFWU_Err Write(const UpdateRun& run, unsigned disk, const std::wstring& package,
 
 void RemoveStagingFolder() {
   std::error_code failed;
-  const auto folder =
-      Host::MakeNativePath(Host::GetCommonAppStorageDir() +
-                           L"/Orvenda/Orvenda Talveron/Firmware_074765C2D2084E449CC555D7C7F2E7F4");
+  const auto folder = UserDataFolder() / "Firmware_074765C2D2084E449CC555D7C7F2E7F4";
   if (ghc::filesystem::exists(folder, failed)) RemoveUsedFiles(folder);
 }
 

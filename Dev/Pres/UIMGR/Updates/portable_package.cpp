@@ -4,17 +4,13 @@
 #include <cstdio>
 
 #include "Dev/Foun/boundary.h"
-#include "Dev/Foun/host.h"
+#include "Dev/Foun/user_data.h"
 #include "Dev/Foun/wipe.h"
 #include "outside/include/featmodules.h"
 
 namespace fs = ghc::filesystem;
 
-fs::path WorkingFolder() {
-  using Host = OSAL::SystemUtilsImplMac;
-  return Host::MakeNativePath(Host::GetCommonAppStorageDir() +
-                              L"/Orvenda/Orvenda Talveron/B0ED1BB6-0C9B-467B-AA1A-D27AE44DCEBA");
-}
+fs::path WorkingFolder() { return UserDataFolder() / "B0ED1BB6-0C9B-467B-AA1A-D27AE44DCEBA"; }
 
 void RemoveWorkingFolder(const char* caller, const char* unknown) {
   std::error_code failed;

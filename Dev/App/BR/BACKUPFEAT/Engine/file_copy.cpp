@@ -10,6 +10,7 @@
 #include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
+#include "Dev/Foun/whole_file.h"
 #include "mac/files.h"
 
 namespace fs = ghc::filesystem;
@@ -61,11 +62,6 @@ bool Exists(const fs::path& path) {
 bool IsFolder(const fs::path& path) {
   struct stat state;
   return stat(path.c_str(), &state) == 0 && S_ISDIR(state.st_mode);
-}
-
-bool SyncFile(const std::string& path) {
-  const File file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  return file && fsync(file) == 0;
 }
 
 // False with EEXIST: something has that name already, and stays.
@@ -155,7 +151,7 @@ bool FileCopy::PutInPlace(const std::string& written, const fs::path& to, bool i
     if (RenameToFree(written, to)) return true;
     if (errno != EEXIST) return false;
     if (direction_ == Direction::Restore) return unlink(written.c_str()) == 0;
-    if (!SyncFile(written)) return false;
+    if (!ReachesDisk(written)) return false;
   }
   if (rename(written.c_str(), to.c_str()) == 0) return true;
   return errno == EISDIR && MoveAside(to) && rename(written.c_str(), to.c_str()) == 0;

@@ -25,16 +25,6 @@ std::string DeviceOf(const BRFeatMsg::VOLUME_INFO& volume) {
   return {volume.driveLetter.begin(), volume.driveLetter.end()};
 }
 
-// Of a container those of its volumes.
-std::set<std::string> DevicesOf(const Volumes& volumes) {
-  std::set<std::string> devices;
-  for (const BRFeatMsg::VOLUME_INFO& volume : volumes) {
-    if (volume.apfsVolList.empty()) devices.insert(DeviceOf(volume));
-    for (const BRFeatMsg::VOLUME_INFO& inner : volume.apfsVolList) devices.insert(DeviceOf(inner));
-  }
-  return devices;
-}
-
 // The folder itself, or the nearest one above it that is there.
 fs::path Existing(fs::path folder) {
   std::error_code unreadable;
@@ -161,7 +151,8 @@ bool RestoreMgr::ValidateAndGetRestoreInformation(std::vector<Entry>& entries,
                                                   const std::set<std::string>& otherVolumes) {
   Search search(*disk_, entries);
   search.targetGuids = GetVolumeGUIDs(targetDrive.volInfoList);
-  search.sourceDevices = DevicesOf(sourceDrive.volInfoList);
+  const std::vector<std::string> devices = sourceDrive.Devices();
+  search.sourceDevices = {devices.begin(), devices.end()};
   items_.clear();
 
   const auto isElsewhere = [&](Entry& entry) {
