@@ -61,6 +61,10 @@ bool ReplaceFile(const fs::path& link, std::string_view content, unsigned mode) 
   return replacement.Write(content) && replacement.Finish();
 }
 
+bool PutDamagedAside(const fs::path& file) {
+  return rename(file.c_str(), (file.string() + ".damaged").c_str()) == 0;
+}
+
 std::optional<std::string> ReadWholeFile(const fs::path& file) {
   std::ifstream in(file, std::ios::binary);
   if (!in) return {};

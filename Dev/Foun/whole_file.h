@@ -45,6 +45,11 @@ class Replacement {
 // lasts once its folder has been written out. False: that can't be said.
 bool ReachesDisk(const ghc::filesystem::path& path);
 
+// For a stored file that nobody can read any more, and whose content only the user could replace:
+// renames it to "NAME.damaged", so that a new one can begin in its place. An earlier one of that
+// name goes. False: it is still there, so store nothing.
+bool PutDamagedAside(const ghc::filesystem::path& file);
+
 // None when it can't be read as a whole.
 std::optional<std::string> ReadWholeFile(const ghc::filesystem::path& file);
 

@@ -49,8 +49,13 @@ int fcopyfile(int from, int to, const std::function<bool(std::size_t)>& copied) 
 }
 
 int renamex_np(const std::string& from, const std::string& to, unsigned flags) {
+  return renameatx_np(AT_FDCWD, from, AT_FDCWD, to, flags);
+}
+
+int renameatx_np(int fromFolder, const std::string& from, int toFolder, const std::string& to,
+                 unsigned flags) {
   const unsigned exclusive = flags & RENAME_EXCL ? RENAME_NOREPLACE : 0;
-  const int result = renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), exclusive);
+  const int result = renameat2(fromFolder, from.c_str(), toFolder, to.c_str(), exclusive);
   if (result != 0 && exclusive && (errno == EINVAL || errno == ENOSYS)) errno = ENOTSUP;
   return result;
 }

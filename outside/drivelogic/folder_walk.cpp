@@ -1,38 +1,10 @@
 #include "outside/drivelogic/folder_walk.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <cerrno>
 
 #include "mac/disks.h"
-
-// ---- Folder ----
-
-Folder::Folder(int descriptor) : open_(descriptor < 0 ? nullptr : fdopendir(descriptor)) {
-  if (!open_ && descriptor >= 0) close(descriptor);
-}
-
-Folder::Folder(const std::string& path)
-    : Folder(mac::access(path, R_OK) == 0 ? open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)
-                                          : -1) {}
-
-Folder Folder::Inner(const std::string& name) const {
-  constexpr int kFlags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
-  return Folder(openat(descriptor(), name.c_str(), kFlags));
-}
-
-std::vector<std::string> Folder::List() const {
-  std::vector<std::string> names;
-  errno = 0;
-  while (const dirent* entry = readdir(open_.get())) {
-    const std::string name = entry->d_name;
-    if (name != "." && name != "..") names.push_back(name);
-  }
-  return names;
-}
-
-// ---- FolderWalk ----
 
 FolderWalk::FolderWalk() {
   struct stat folder;

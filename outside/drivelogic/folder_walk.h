@@ -3,36 +3,13 @@
 
 #pragma once
 
-#include <dirent.h>
 #include <sys/stat.h>
 
-#include <memory>
 #include <set>
 #include <string>
 #include <utility>
-#include <vector>
 
-// An open folder. It stays the same one, whatever is renamed or mounted meanwhile.
-class Folder {
- public:
-  // Without an open folder, `errno` tells why.
-  explicit Folder(const std::string& path);
-  Folder Inner(const std::string& name) const;  // none where a link stands
-
-  explicit operator bool() const { return open_ != nullptr; }
-  int descriptor() const { return dirfd(open_.get()); }
-
-  // Without "." and "..". `errno` is 0 when the list is whole.
-  std::vector<std::string> List() const;
-
- private:
-  struct Close {
-    void operator()(DIR* folder) const { closedir(folder); }
-  };
-  explicit Folder(int descriptor);
-
-  std::unique_ptr<DIR, Close> open_;
-};
+#include "Dev/Foun/folder.h"
 
 class FolderWalk {
  public:

@@ -15,5 +15,8 @@ int fcopyfile(int from, int to, const std::function<bool(std::size_t)>& copied);
 inline constexpr unsigned RENAME_EXCL = 4;  // EEXIST where something is in the way already
 // 0, or -1: errno; ENOTSUP on a file system that can't do that.
 int renamex_np(const std::string& from, const std::string& to, unsigned flags);
+// The same for names in open folders.
+int renameatx_np(int fromFolder, const std::string& from, int toFolder, const std::string& to,
+                 unsigned flags);
 
 }  // namespace mac
