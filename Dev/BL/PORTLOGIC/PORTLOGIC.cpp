@@ -6,8 +6,6 @@
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/logger.h"
 
-std::atomic<IPSSD::eRelinkEvent> RIRAMgr::s_blockedRelinkEvent = eRelinkEvent_None;
-
 void RIRAMgr::SetZOR(const ISILManager* manager, const ISILDevIndexList* list) {
   manager_ = manager;
   list_ = list;
@@ -15,8 +13,8 @@ void RIRAMgr::SetZOR(const ISILManager* manager, const ISILDevIndexList* list) {
 void RIRAMgr::SetDIM(const IDIM* disks) { disks_ = disks; }
 void RIRAMgr::SetHOSTOPS(const ICPLManager* platform) { platform_ = platform; }
 
-void RIRAMgr::SetBlockRelinkEvent(eRelinkEvent event) { s_blockedRelinkEvent = event; }
-IPSSD::eRelinkEvent RIRAMgr::GetBlockedRelinkEvent() const { return s_blockedRelinkEvent; }
+void RIRAMgr::SetBlockRelinkEvent(eRelinkEvent event) { blockedRelinkEvent_ = event; }
+IPSSD::eRelinkEvent RIRAMgr::GetBlockedRelinkEvent() const { return blockedRelinkEvent_; }
 
 extern "C" EXPORTED int CreateNew_RIRA(IPSSD** out) {
   try {

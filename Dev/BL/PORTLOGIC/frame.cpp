@@ -1,6 +1,7 @@
 // What all operations at a drive have in common.
 
 #include "Dev/BL/PORTLOGIC/rira_manager.h"
+#include "Dev/BL/PORTLOGIC/sole_change.h"
 #include "Dev/Foun/ProductData/models.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/texts.h"
@@ -57,6 +58,20 @@ int RIRAMgr::Run(const Operation& operation, const ISILDevIndex* index,
     return ResultOf(operation, step, drive);
   }
   return eResult_Done;
+}
+
+int RIRAMgr::RunAlone(const Operation& operation, unsigned char disk,
+                      std::initializer_list<Step> steps) const {
+  const ISILDevIndex* index = IndexOf(operation.name, disk);
+  return index ? RunAlone(operation, index, steps) : eResult_NoDisk;
+}
+
+int RIRAMgr::RunAlone(const Operation& operation, const ISILDevIndex* index,
+                      std::initializer_list<Step> steps) const {
+  const SoleChange change(index);
+  if (change) return Run(operation, index, steps);
+  TP_LOG_AS(operation.name, kModule, Failure, SoleChange::kRefusal);
+  return eResult_WrongMode;
 }
 
 IPSSD::eResult RIRAMgr::Open(const Operation& operation, Drive& drive) const {

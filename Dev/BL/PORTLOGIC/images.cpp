@@ -6,7 +6,6 @@
 #include <random>
 
 #include "Dev/BL/PORTLOGIC/rira_manager.h"
-#include "Dev/BL/PORTLOGIC/sole_change.h"
 #include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/texts.h"
 
@@ -95,17 +94,13 @@ constexpr Modes kWithoutPassword = kNotSetUp | kSecurityOff;
 
 int RIRAMgr::Update_SArea(unsigned char disk, const std::wstring& path) {
   const char* name = __func__;
-  const ISILDevIndex* index = IndexOf(name, disk);
-  if (index == nullptr) return eResult_NoDisk;
-  const SoleChange change(index);
   AreaFile file;
   const auto finish = [&](Drive& drive) {
     return drive->ShadowAreaFinish(file.version, file.information) == 1 && HasArea(drive, file);
   };
-  return Run(
-      {name, kWithoutPassword}, index,
-      {{eResult_WrongMode, SoleChange::kRefusal, [&](Drive&) { return bool(change); }},
-       {eResult_InvalidPath, "Invalid path",
+  return RunAlone(
+      {name, kWithoutPassword}, disk,
+      {{eResult_InvalidPath, "Invalid path",
         [&](Drive&) { return file.Open(tp_strutils::WideToUTF8(path)); }},
        {eResult_ImageBeginFailed, "Failed to begin the write SArea",
         [&](Drive& drive) { return drive->ShadowAreaBegin(file.length, true); }},
@@ -128,23 +123,24 @@ int RIRAMgr::Update_FW(unsigned char disk, const unsigned char* image, unsigned 
                       return drive->FirmwareImageDownload(chunk, offset);
                     });
   };
-  return Run({name, kWithoutPassword}, disk,
-             {{eResult_FirmwareRefused, "", download},
-              {eResult_FirmwareCommitFailed, "Failed to commit",
-               [](Drive& drive) { return drive->FirmwareImageCommit(); }}});
+  return RunAlone({name, kWithoutPassword}, disk,
+                  {{eResult_FirmwareRefused, "", download},
+                   {eResult_FirmwareCommitFailed, "Failed to commit",
+                    [](Drive& drive) { return drive->FirmwareImageCommit(); }}});
 }
 
 // The bridge wants its configuration written anew before it takes a firmware.
 int RIRAMgr::Update_BB(unsigned char disk, const unsigned char* image, unsigned long length) {
   ISIL_PortableSSD::BridgeConfig_ASMedia config;
   config.bytes[0] = 0xFF;
-  return Run({__func__, kWithoutPassword}, disk,
-             {{eResult_ReadBridgeConfigFailed, "Failed to read config file",
-               [&](Drive& drive) { return drive->ReadBridgeConfig(config); }},
-              {eResult_WriteBridgeConfigFailed, "Failed to write config file",
-               [&](Drive& drive) { return drive->WriteBridgeConfig(config); }},
-              {eResult_BridgeFirmwareRefused, "Failed to write bridge image", [&](Drive& drive) {
-                 Bytes whole(image, image + length);
-                 return drive->WriteBridgeFirmware(whole);
-               }}});
+  return RunAlone(
+      {__func__, kWithoutPassword}, disk,
+      {{eResult_ReadBridgeConfigFailed, "Failed to read config file",
+        [&](Drive& drive) { return drive->ReadBridgeConfig(config); }},
+       {eResult_WriteBridgeConfigFailed, "Failed to write config file",
+        [&](Drive& drive) { return drive->WriteBridgeConfig(config); }},
+       {eResult_BridgeFirmwareRefused, "Failed to write bridge image", [&](Drive& drive) {
+          Bytes whole(image, image + length);
+          return drive->WriteBridgeFirmware(whole);
+        }}});
 }

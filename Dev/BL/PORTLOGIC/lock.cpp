@@ -89,15 +89,11 @@ int RIRAMgr::Lock(const ISILDevIndex* index, const std::string& password) {
 
 int RIRAMgr::Relink(unsigned char disk) {
   const char* name = __func__;
-  const auto relink = [&](Drive& drive) {
-    WriteOut(name, drive.index);
-    SendAway(drive, GetBlockedRelinkEvent());
-    return 1;
-  };
-  const int result = Run({name, kUnchecked, "Failed to init"}, disk,
-                         {{eResult_RelinkFailed, "Failed to relink", relink}});
-  if (result != eResult_Done) s_blockedRelinkEvent = eRelinkEvent_None;
-  return result;
+  return RunAlone({name, kUnchecked, "Failed to init"}, disk,
+                  {{eResult_RelinkFailed, "Failed to relink", [&](Drive& drive) {
+                      WriteOut(name, drive.index);
+                      return SendAway(drive, blockedRelinkEvent_);
+                    }}});
 }
 
 // ---- The way out and back ----
@@ -105,12 +101,6 @@ int RIRAMgr::Relink(unsigned char disk) {
 // The one step that relinks. 1: the drive is back in its place, or nobody can wait for it, since it
 // isn't in the service's list.
 int RIRAMgr::SendAway(Drive& drive, eRelinkEvent reason) const {
-  struct EndOfEvent {
-    ~EndOfEvent() {
-      if (isOver) s_blockedRelinkEvent = eRelinkEvent_None;
-    }
-    bool isOver = true;
-  } event;
   const std::string before = drive.index.DevPath() ? drive.index.DevPath() : "";
   const auto disk = FindDisk(before);
   if (!disk) return drive->Relink();
@@ -119,7 +109,6 @@ int RIRAMgr::SendAway(Drive& drive, eRelinkEvent reason) const {
   if (drive->Relink() != 1 && !Leaves(*list_, *disk)) return 2;
   std::string after;
   const int result = AwaitReturn(*disk, before, after);
-  event.isOver = result != ZOR_FAILED;
   if (result == ZOR_OK) away.IsBack(after);
   return result == ZOR_OUT_OF_RANGE ? 2 : 1;
 }

@@ -37,7 +37,7 @@ class IPSSD {
     eResult_UnmountFailed = 8,
     eResult_UnlockFailed = 9,
     eResult_RelinkFailed = 10,  // locked or unlocked, but the computer doesn't know it yet
-    eResult_WrongMode = 11,     // not offered in the drive's present mode
+    eResult_WrongMode = 11,     // not offered in the drive's present mode, or beside another change
     eResult_RemovePasswordFailed = 12,
     eResult_SetPasswordFailed = 13,
     eResult_ChangePasswordFailed = 14,
@@ -87,9 +87,8 @@ class IPSSD {
     eFpState_Cancelled = 4,  // the drive or another request has ended it, or there was none
   };
 
-  // Why a portable drive is about to leave the bus and come back. One value for the whole process:
-  // whoever relinks a drive stores it right before. It is none again when the drive is back in its
-  // place, or given up.
+  // Why a portable drive leaves the bus and comes back. Whoever relinks one tells the manager
+  // before, which says so of all its relinks until it is told another reason.
   enum eRelinkEvent : uint8_t {
     eRelinkEvent_None = 0,
     eRelinkEvent_SecureErase = 1,
@@ -122,8 +121,7 @@ class IPSSD {
   // When a drive does what it is asked but its answer gets lost, passwords and locks are reported
   // as they then are.
   //
-  // The drive has no password yet, and has been set up (see `SetMasterName`). Not while its secure
-  // area is written.
+  // The drive has no password yet, and has been set up (see `SetMasterName`).
   virtual int SetPassword(unsigned char disk, const std::string& password) = 0;
   virtual int SetPassword(const ISILDevIndex* index, const std::string& password) = 0;
 
@@ -185,8 +183,9 @@ class IPSSD {
 
   virtual int ValidatePassword(unsigned char disk, const std::string& password) = 0;  // unlocked
 
-  // The drive leaves the bus and comes back, and is waited for as above. 1 also when it has refused
-  // to, or isn't back: ask the list whether it `IsThere`.
+  // The drive leaves the bus and comes back, and is waited for as above. After
+  // `eResult_RelinkFailed` the list knows whether it has stayed or is lost (`IsThere`). Its volumes
+  // are written out first, but files that are open are torn off.
   virtual int Relink(unsigned char disk) = 0;
 
   virtual int GetRbuf(unsigned char disk, unsigned int& value) = 0;  // ISIL_PortableSSD::GetRbuf

@@ -5,7 +5,6 @@
 // no harm to others.
 
 #include "Dev/BL/PORTLOGIC/rira_manager.h"
-#include "Dev/BL/PORTLOGIC/sole_change.h"
 
 using Portable = ISIL_PortableSSD;
 
@@ -21,15 +20,13 @@ int RIRAMgr::SetPassword(unsigned char disk, const std::string& password) {
 
 int RIRAMgr::SetPassword(const ISILDevIndex* index, const std::string& password) {
   const char* name = __func__;
-  const SoleChange change(index);
   const auto set = [&](Drive& drive) {
     BreakEnrolment(name, drive);
     return Done(name, "", [&] { return drive->SetPassword(password); }) ||
            HasTaken(name, drive, password);
   };
-  return Run({name, kSecurityOff, "Failed Init", kReaderUnlessKnown}, index,
-             {{eResult_WrongMode, SoleChange::kRefusal, [&](Drive&) { return bool(change); }},
-              {eResult_SetPasswordFailed, "Failed to set password", set}});
+  return RunAlone({name, kSecurityOff, "Failed Init", kReaderUnlessKnown}, index,
+                  {{eResult_SetPasswordFailed, "Failed to set password", set}});
 }
 
 int RIRAMgr::RemovePassword(unsigned char disk, const std::string& password) {

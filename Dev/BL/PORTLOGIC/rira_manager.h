@@ -3,7 +3,6 @@
 
 #pragma once
 
-#include <atomic>
 #include <functional>
 #include <initializer_list>
 #include <string>
@@ -138,6 +137,11 @@ class RIRAMgr : public IPSSD {
   int Run(const Operation& operation, const ISILDevIndex* index,
           std::initializer_list<Step> steps) const;
   int Run(const Operation& operation, unsigned char disk, std::initializer_list<Step> steps) const;
+  // For what would spoil another such operation at the drive, or be spoilt by it (sole_change.h).
+  int RunAlone(const Operation& operation, const ISILDevIndex* index,
+               std::initializer_list<Step> steps) const;
+  int RunAlone(const Operation& operation, unsigned char disk,
+               std::initializer_list<Step> steps) const;
   eResult Open(const Operation& operation, Drive& drive) const;
   static eResult Check(const Operation& operation, Drive& drive);
   static eResult ResultOf(const Operation& operation, const Step& failed, Drive& drive);
@@ -149,10 +153,9 @@ class RIRAMgr : public IPSSD {
   int SendAway(Drive& drive, eRelinkEvent reason) const;
   int AwaitReturn(unsigned char disk, const std::string& before, std::string& after) const;
 
-  static std::atomic<eRelinkEvent> s_blockedRelinkEvent;
-
   const ISILManager* manager_ = nullptr;
   const ISILDevIndexList* list_ = nullptr;
   const IDIM* disks_ = nullptr;
   const ICPLManager* platform_ = nullptr;
+  eRelinkEvent blockedRelinkEvent_ = eRelinkEvent_None;
 };

@@ -50,22 +50,22 @@ int RIRAMgr::SetMasterName(const ISILDevIndex* index, const std::string& name,
 }
 
 int RIRAMgr::InitTCG(unsigned char disk, bool anyMode) {
-  return Run({__func__, anyMode ? kUnchecked : kFactory}, disk,
-             {{eResult_InitTcgFailed, "Failed to initialize the TCG",
-               [](Drive& drive) { return drive->InitTCGDevice(); }}});
+  return RunAlone({__func__, anyMode ? kUnchecked : kFactory}, disk,
+                  {{eResult_InitTcgFailed, "Failed to initialize the TCG",
+                    [](Drive& drive) { return drive->InitTCGDevice(); }}});
 }
 
 int RIRAMgr::Revert(unsigned char disk, const std::string& psid, bool anyMode) {
   const char* name = __func__;
-  return Run({name, anyMode ? kUnchecked : kLocked}, disk,
-             {{eResult_RevertFailed, "Failed to revert",
-               [&](Drive& drive) {
-                 const int result = drive->Revert(psid);
-                 if (result == 1) BreakEnrolment(name, drive);
-                 return result;
-               }},
-              {eResult_InitTcgFailed, "Failed to initialize the TCG",
-               [](Drive& drive) { return drive->InitTCGDevice(); }}});
+  return RunAlone({name, anyMode ? kUnchecked : kLocked}, disk,
+                  {{eResult_RevertFailed, "Failed to revert",
+                    [&](Drive& drive) {
+                      const int result = drive->Revert(psid);
+                      if (result == 1) BreakEnrolment(name, drive);
+                      return result;
+                    }},
+                   {eResult_InitTcgFailed, "Failed to initialize the TCG",
+                    [](Drive& drive) { return drive->InitTCGDevice(); }}});
 }
 
 int RIRAMgr::CheckPSID(unsigned char disk, const std::string& psid, bool anyMode) {

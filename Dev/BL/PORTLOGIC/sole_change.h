@@ -1,5 +1,5 @@
-// A drive without a password that gets one, or a new secure area. Each would spoil the other, so
-// one of them happens at a drive at a time, whichever managers are asked.
+// A drive gets a password, a new secure area or firmware, is reset, or leaves the bus. Each would
+// spoil the other, so one of them happens at a drive at a time, whichever managers are asked.
 
 #pragma once
 
@@ -9,7 +9,7 @@
 
 class SoleChange {
  public:
-  static constexpr char kRefusal[] = "The drive's password or secure area is being changed";
+  static constexpr char kRefusal[] = "The drive is being changed";
 
   explicit SoleChange(const ISILDevIndex* drive);  // may be null
   ~SoleChange();

@@ -229,14 +229,19 @@ TEST(LockedDrive, ComesBackWithoutAQuestionThoughItsRelinkWasntAnswered) {
   ExpectArrival(feature, "usb-sata");
 }
 
+Loaded<IPSSD> ManagerFor(const Feature& feature) {
+  auto logic = LoadObject<CreatePortLogicFunction>("PORTLOGIC", "CreateNew_RIRA");
+  logic->SetZOR(feature.modules->GetStorageManager(), feature.modules->GetDevIndexList());
+  return logic;
+}
+
 // Other features make a drive leave the bus, and say why. After a revert it is a new one; without a
 // reason it was unlocked. All its paths name it.
 TEST(PortableDrive, ThatIsRelinkedIsNobodysNews) {
   Feature feature({"sata", "usb-sata"});
   StartDesktopApplication();
   feature.Rescan();
-  const auto logic = LoadObject<CreatePortLogicFunction>("PORTLOGIC", "CreateNew_RIRA");
-  logic->SetZOR(feature.modules->GetStorageManager(), feature.modules->GetDevIndexList());
+  const auto logic = ManagerFor(feature), another = ManagerFor(feature);
   const std::string drive = "usb-sata";
   const unsigned number = feature.NumberOf(drive);
   std::vector<std::string> paths;
@@ -244,11 +249,11 @@ TEST(PortableDrive, ThatIsRelinkedIsNobodysNews) {
     SCOPED_TRACE(reason);
     paths.push_back(TextOf(drive));
     logic->SetBlockRelinkEvent(static_cast<IPSSD::eRelinkEvent>(reason));
+    another->SetBlockRelinkEvent(IPSSD::eRelinkEvent_Lock);  // for a drive of its own
     auto relink = std::async([&] { return logic->Relink(static_cast<uint8_t>(number)); });
     while (paths.back().find(Id(drive, kUsbDriver)) != std::string::npos) std::this_thread::yield();
     feature.Tell(12, paths.back());  // maybe before it is back
     EXPECT_EQ(relink.get(), 1);
-    EXPECT_EQ(logic->GetBlockedRelinkEvent(), IPSSD::eRelinkEvent_None);
     EXPECT_EQ(feature.NumberOf(drive), number);
     feature.Tell(11, TextOf(drive));
     if (reason == IPSSD::eRelinkEvent_Revert || reason == IPSSD::eRelinkEvent_None)
@@ -260,6 +265,21 @@ TEST(PortableDrive, ThatIsRelinkedIsNobodysNews) {
     members["devPath"] = path;
     EXPECT_EQ(feature.Result(Command(2, members)), Done);
   }
+}
+
+TEST(Relink, SaysWhetherTheDriveIsBack) {
+  Feature feature({"sata", "usb-nvme"});
+  StartDesktopApplication();
+  feature.Rescan();
+  const unsigned number = feature.NumberOf("usb-nvme");
+  const auto relink = [&] { return ManagerFor(feature)->Relink(static_cast<uint8_t>(number)); };
+  EXPECT_EQ(relink(), 1);
+  Macctl("fault drive.scsi usb-nvme key=5 asc=0x24 match=E8");
+  EXPECT_EQ(relink(), 10);
+  EXPECT_TRUE(feature.modules->GetDevIndexList()->IsThere(number)) << "it has refused";
+  Macctl("fault relink.back usb-nvme seconds=3600");
+  EXPECT_EQ(relink(), 10);
+  EXPECT_FALSE(feature.modules->GetDevIndexList()->IsThere(number));
 }
 
 // It has no place to come back into, and nobody waits for it.

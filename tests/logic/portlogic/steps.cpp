@@ -148,7 +148,7 @@ const Operation kOperations[] = {
     {"Relink",
      "",
      [](IPSSD& logic, unsigned char disk) { return logic.Relink(disk); },
-     {},
+     {{"Relink", 10, "Failed to relink"}},
      kToInit},
     {"GetRbuf",
      "01234",
@@ -253,17 +253,8 @@ TEST_F(Steps, NeedADrive) {
   EXPECT_TRUE(play_.asked.empty());
 }
 
-// One value for the process. What the caller has stored holds for a drive that really leaves.
-TEST_F(Steps, ARelinkThatFailsIsNobodysEvent) {
-  const auto another = HandedOut<IPSSD>(CreateNew_RIRA);
-  for (const std::string failing : {"", "CreateObj", "Init", "Relink"}) {
-    SCOPED_TRACE(failing);
-    play_.failing = failing;
-    another->SetBlockRelinkEvent(IPSSD::eRelinkEvent_Revert);
-    EXPECT_EQ(owner_->Relink(owner_.disk), failing == "CreateObj" ? 4 : failing == "Init" ? 5 : 1);
-    EXPECT_EQ(another->GetBlockedRelinkEvent(),
-              failing.empty() ? IPSSD::eRelinkEvent_Revert : IPSSD::eRelinkEvent_None);
-  }
+TEST_F(Steps, ADriveThatIsRelinkedHasItsFilesWritten) {
+  EXPECT_EQ(owner_->Relink(owner_.disk), 1);
   EXPECT_FALSE(control::Records("sync").empty()) << "its volumes are mounted";
 }
 
@@ -299,24 +290,39 @@ TEST_F(Steps, AnothersPasswordIsNotTakenForTheOwners) {
   EXPECT_EQ(owner_->SetPassword(owner_.disk, "p"), 13);
 }
 
-// The area would be lost.
-TEST_F(Steps, APasswordWaitsForTheSecureArea) {
-  for (const auto mode : {ISIL_PortableSSD::eMode_NotSetUp, ISIL_PortableSSD::eMode_SecurityOff}) {
-    play_.mode = mode;
-    const auto another = HandedOut<IPSSD>(CreateNew_RIRA);
-    another->SetZOR(&manager_, &owner_.service().List());
-    const auto set = [&] {
-      return mode == ISIL_PortableSSD::eMode_NotSetUp
-                 ? another->SetMasterName(owner_.disk, "Ada", "p")
-                 : another->SetPassword(owner_.disk, "p");
-    };
-    play_.meanwhile = [&](const std::string& step) {
-      if (step == "ShadowAreaWrite 0") {
-        EXPECT_EQ(set(), 11);
-      }
-    };
-    EXPECT_EQ(owner_->Update_SArea(owner_.disk, AreaOfThreeMiB()), 1);
-    EXPECT_EQ(set(), 1);
+// What is being written would be lost, or half of it would come with the password.
+TEST_F(Steps, AreTakenByOneChangeAtATime) {
+  const auto another = HandedOut<IPSSD>(CreateNew_RIRA);
+  another->SetZOR(&manager_, &owner_.service().List());
+  const struct {
+    unsigned char mode;
+    std::function<int()> run;
+  } changes[] = {
+      {ISIL_PortableSSD::eMode_NotSetUp,
+       [&] { return another->SetMasterName(owner_.disk, "Ada", "p"); }},
+      {ISIL_PortableSSD::eMode_SecurityOff, [&] { return another->SetPassword(owner_.disk, "p"); }},
+      {ISIL_PortableSSD::eMode_SecurityOff, [&] { return another->Relink(owner_.disk); }},
+      {ISIL_PortableSSD::eMode_SecurityOff,
+       [&] { return another->Revert(owner_.disk, "psid", true); }},
+  };
+  const std::pair<std::string, std::function<int()>> writes[] = {
+      {"ShadowAreaWrite 0", [&] { return owner_->Update_SArea(owner_.disk, AreaOfThreeMiB()); }},
+      {"FirmwareImageDownload 0",
+       [&] { return owner_->Update_FW(owner_.disk, kImage, sizeof kImage); }},
+      {"WriteBridgeFirmware", [&] { return owner_->Update_BB(owner_.disk, kImage, 4096); }},
+  };
+  for (const auto& change : changes) {
+    for (const auto& [step, write] : writes) {
+      SCOPED_TRACE(step + " and change " + std::to_string(&change - changes));
+      play_.mode = change.mode;
+      int beside = 0;
+      play_.meanwhile = [&, step = step](const std::string& asked) {
+        if (asked == step) beside = change.run();
+      };
+      EXPECT_EQ(write(), 1);
+      EXPECT_EQ(beside, 11);
+      EXPECT_EQ(change.run(), 1);
+    }
   }
 }
 

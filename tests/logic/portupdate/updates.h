@@ -33,7 +33,6 @@ struct PortableUpdates {
 
   void Relink() {
     EXPECT_EQ(Updater()->Relink(owner.disk), 1);
-    EXPECT_EQ(owner->GetBlockedRelinkEvent(), IPSSD::eRelinkEvent_Update);
     owner.AwaitReturn();
   }
   std::string Option(const std::string& name) const {
