@@ -58,10 +58,22 @@ TEST_F(Performance, SettingsFailOneByOne) {
   host_.power.isThere = false;
   state = Set(kCustom, kLowPower, R"({"attr_OP":2})")["POMODE"];
   EXPECT_EQ(state["op_failReason"], 0) << "its disk number may be another's by now";
-  EXPECT_EQ(state["attr_OP"], 3);
+  EXPECT_EQ(state["attr_OP"], 1);
+  EXPECT_STREQ(getenv("PLAYED_OP"), "70");
 
   host_.power.answer = 2;
   EXPECT_EQ(Mode(kLowPower)["attr_FullPowerMode"], 0) << "it doesn't even say";
+}
+
+TEST_F(Performance, LockedPartitionsAreLeftAlone) {
+  Macctl("volume disk1s6 encrypted=1 locked=1");
+  for (const char* given : {"0", "70"}) {
+    setenv("PLAYED_OP", given, 1);
+    for (const int mode : {kFullPerformance, kStandard}) {
+      EXPECT_EQ(Set(mode, kLowPower)["POMODE"]["op_failReason"], -12);
+      EXPECT_STREQ(getenv("PLAYED_OP"), given) << mode;
+    }
+  }
 }
 
 TEST_F(Performance, AcceleratedDriveWaitsForTheServiceToBeSwitchedOn) {

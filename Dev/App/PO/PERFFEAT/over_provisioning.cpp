@@ -45,8 +45,9 @@ bool PERFFEAT::CalculateOP(unsigned diskIndex, uint32_t& current, int32_t& reaso
 bool PERFFEAT::_CalculateOP(unsigned diskIndex, uint32_t& current, int32_t& reason) const {
   const auto logic = Logic(*host_);
   const auto drive = Record(diskIndex);
-  if (!logic || !drive) return false;
-  reason = logic->AnalyzeVolume(drive->GetPhysicalDriveNumber(), false);
+  const auto number = DiskNumber(diskIndex);
+  if (!logic || !drive || !number) return false;
+  reason = logic->AnalyzeVolume(*number, false);
   if (reason != PROVLOGIC_OK) return false;
 
   const auto platform = Make<ICPLDisk>(*host_->GetCPLManager());
@@ -55,17 +56,17 @@ bool PERFFEAT::_CalculateOP(unsigned diskIndex, uint32_t& current, int32_t& reas
     reason = kMissing;
     return false;
   }
-  std::vector<std::wstring> paths;
-  for (const PARTITION_INFO_& part : logic->GetPartitionInfoList()) paths.push_back(part.drivePath);
-  for (const eCPLVOL_ENC_STATUS status : platform->GetVolumeEncryptionStatus(paths)) {
-    if (status != CPLVOL_LOCKED) continue;
+  const std::vector<PARTITION_INFO_>& partitions = logic->GetPartitionInfoList();
+  if (std::any_of(partitions.begin(), partitions.end(), [&](const PARTITION_INFO_& part) {
+        return !part.drivePath.empty() && platform->IsVolumeLocked(part.drivePath);
+      })) {
     reason = kLocked;
     return false;
   }
 
   const int64_t disk = logic->GetBytesOfDiskSize();
   const int64_t free = disk - static_cast<int64_t>(drive->GetTotalVolumeUsedCapacity());
-  current = CurrentIn(UnusedSpaceIn(logic->GetPartitionInfoList()), disk);
+  current = CurrentIn(UnusedSpaceIn(partitions), disk);
   if (_GetPercentageValue(free, disk) == 0) reason = kNoFreeSpace;
   return true;
 }

@@ -1,6 +1,6 @@
-// Over-provisioning of a disk of 1000 bytes. The test and this library share variables of the
-// environment: PLAYED_OP, what the disk gives, PLAYED_OP_ROOM, what it could give, and
-// PLAYED_OP_RESULT, what changes come to.
+// Over-provisioning of a disk of 1000 bytes with the volume "disk1s6" on it. The test and this
+// library share variables of the environment: PLAYED_OP, what the disk gives, PLAYED_OP_ROOM, what
+// it could give, and PLAYED_OP_RESULT, what changes come to.
 
 #include <cstdlib>
 
@@ -21,6 +21,7 @@ class PlayedLogic : public IPROVLOGIC {
     given.isTarget = 1;
     given.length = static_cast<uint64_t>(Variable("PLAYED_OP"));
     used.length = 1000 - given.length;
+    used.drivePath = L"disk1s6";
     partitions_ = {used, given};
     return PROVLOGIC_OK;
   }
