@@ -113,7 +113,7 @@ TEST_F(Performance, EachWaitingSetGetsItsAnswerAndTheLaterOneHolds) {
   EXPECT_EQ(first["POMODE"]["attr_varden"], 2) << "taken back";
   EXPECT_EQ(second["DEVICE_INDEX"], kSecondAccelerated);
   EXPECT_EQ(second["POMODE"]["attr_varden"], 6);
-  EXPECT_EQ(Ask(17, 0)["POMODE"]["poMode"], 0) << "nothing waits any more";
+  EXPECT_TRUE(Send(R"({"PO_CMD_TYPE":17})").empty()) << "nothing waits any more";
 
   Ask(9, 0);
   Set(kFullPerformance, kAccelerated);
@@ -130,6 +130,27 @@ TEST_F(Performance, EachWaitingSetGetsItsAnswerAndTheLaterOneHolds) {
   host_.power.isThere = false;
   EXPECT_EQ(Ask(17, 0)["POMODE"]["attr_varden"], 4) << "pulled meanwhile";
   EXPECT_EQ(Mode(kAccelerated)["attr_varden"], 2);
+}
+
+// Whoever switches it off hears that it is off, and it stays so.
+TEST_F(Performance, ALaterOrderAboutTheAccelerationHolds) {
+  const struct {
+    const char* order;
+    int accelerated;  // 2 off, 3 on, 5 on for another drive
+  } cases[] = {
+      {R"({"PO_CMD_TYPE":9})", 2},
+      {R"({"PO_CMD_TYPE":8,"PO_DISK_INDEX":3})", 5},
+      {R"({"PO_CMD_TYPE":15,"PO_DISK_INDEX":0,"MODE":4,"CUSTOM":{"forceDisableVarden":1}})", 2},
+  };
+  for (const auto& [order, accelerated] : cases) {
+    Set(kFullPerformance, kAccelerated);
+    Send(order);
+    const Json::Value answer = Ask(17, 0);
+    EXPECT_EQ(answer["DEVICE_INDEX"], kAccelerated) << order;
+    EXPECT_EQ(answer["POMODE"]["attr_varden"], accelerated) << order;
+    EXPECT_EQ(Mode(kAccelerated)["attr_varden"], accelerated) << order;
+    Ask(9, 0);
+  }
 }
 
 // The update of a module takes its object away.
@@ -161,6 +182,15 @@ TEST_F(Performance, SetWaitsUntilDrivesAreKnown) {
   scanning.get_future().wait();
   EXPECT_EQ(Set(kFullPerformance, kAccelerated)["cmd"], "checkAndUpdateVarden");
   scan.join();
+}
+
+// It would come to nothing, and all other commands wait for it.
+TEST_F(Performance, SetIsRefusedWhileDrivesAreLookedForWithoutEnd) {
+  Set(kFullPerformance, kAccelerated);
+  std::thread([&] { host_.GetScanLock()->lock(); }).join();
+  control::SetClockSpeed(20);
+  EXPECT_EQ(Set(kStandard, kAccelerated)["ERR_TYPE"], 1);
+  EXPECT_EQ(Ask(17, 0)["POMODE"]["attr_varden"], 6) << "a refused order overtakes nobody";
 }
 
 TEST_F(Performance, PortableDriveHasBetterPerformanceOnly) {

@@ -33,8 +33,8 @@ PERFFEAT::PERFFEAT()
     : Feature(kModule,
               {{POPresMsg::kScan, ForDrive(&PERFFEAT::_ScanDiskInfo)},
                {POPresMsg::kAccelerationStatus, ForAll(&PERFFEAT::_GetVARDENStatus)},
-               {POPresMsg::kEnableAcceleration, ForDrive(&PERFFEAT::_EnableVARDEN)},
-               {POPresMsg::kDisableAcceleration, ForAll(&PERFFEAT::_DisableVARDEN)},
+               {POPresMsg::kEnableAcceleration, &PERFFEAT::SwitchAcceleration},
+               {POPresMsg::kDisableAcceleration, &PERFFEAT::SwitchAcceleration},
                {POPresMsg::kDisableForUpdate, &PERFFEAT::DisableForUpdate},
                {POPresMsg::kEnableLowPower, ForDrive(&PERFFEAT::_EnableLPM)},
                {POPresMsg::kDisableLowPower, ForDrive(&PERFFEAT::_DisableLPM)},
@@ -66,10 +66,11 @@ void PERFFEAT::InjectHOSTOPSObjToBL() {
 int PERFFEAT::Process(POPresMsg& command) {
   if (command.LacksDrive()) return Refuse(&command);
   if (command.cmdType == POPresMsg::kGoOn) {
+    if (waiting_.empty()) return 1;
     // Whatever becomes of the command: the next one is for the next set.
-    resumed_.reset();
-    if (!waiting_.empty()) resumed_ = waiting_.front(), waiting_.pop_front();
-    command.diskIndex = resumed_ ? resumed_->diskIndex : 0;
+    resumed_ = waiting_.front();
+    waiting_.pop_front();
+    command.diskIndex = resumed_.diskIndex;
   }
   if (command.cmdType != POPresMsg::kDisableForUpdate) return Feature::Process(command);
 
@@ -105,13 +106,24 @@ FeatureAnswer PERFFEAT::DisableForUpdate(const POPresMsg&) {
   return FeatureAnswer::kNoneNow;
 }
 
+// No set that was ordered before switches the acceleration on any more.
+FeatureAnswer PERFFEAT::SwitchAcceleration(const POPresMsg& command) {
+  for (WaitingSet& set : waiting_) set.isOvertaken = true;
+  const bool enable = command.cmdType == POPresMsg::kEnableAcceleration;
+  return (enable ? _EnableVARDEN(command.diskIndex) : _DisableVARDEN()).ToStr();
+}
+
 FeatureAnswer PERFFEAT::SetMode(const POPresMsg& command) {
   const uint8_t disk = command.diskIndex;
-  for (WaitingSet& set : waiting_) set.isOvertaken |= set.diskIndex == disk;
+  const auto before = MakeSettledMode(disk);
+  if (!before) return FeatureAnswer::kRefused;
+  for (WaitingSet& set : waiting_) {
+    set.isOvertaken |= set.diskIndex == disk || command.forceDisableVarden == 1;
+  }
 
   POFeatMsg answer(POFeatMsg::kModeSet, disk);
   bool mustWait = false;
-  answer.poModeState = _SetPOModeState(disk, command, mustWait);
+  answer.poModeState = _SetPOModeState(disk, command, *before, mustWait);
   if (mustWait) {
     const auto drive = Record(disk);
     _PreCheckVardenUpdateBeforeEnable(drive ? drive->GetSerialNo() : "");
@@ -123,11 +135,11 @@ FeatureAnswer PERFFEAT::SetMode(const POPresMsg& command) {
 }
 
 FeatureAnswer PERFFEAT::GoOn(const POPresMsg& command) {
+  const auto state =
+      resumed_.isOvertaken ? MakeSettledMode(resumed_.diskIndex) : Completed(resumed_);
+  if (!state) return FeatureAnswer::kRefused;
   POFeatMsg answer(POFeatMsg::kModeSet, command.diskIndex);
-  if (resumed_) {
-    answer.poModeState =
-        resumed_->isOvertaken ? MakeSettledMode(resumed_->diskIndex) : Completed(*resumed_);
-  }
+  answer.poModeState = *state;
   return answer.ToStr();
 }
 

@@ -9,6 +9,7 @@
 #include "Dev/BL/ACCELERATION/acceleration.h"
 #include "Dev/BL/PROVLOGIC/manager.h"
 #include "Dev/CPL/volumes.h"
+#include "mac/clock.h"
 
 namespace {
 
@@ -138,9 +139,20 @@ PoModeState PERFFEAT::MakeMode(uint8_t diskIndex) {
 }
 
 // For sets. While drives are looked for, what the server says of them isn't known: a drive would
-// seem to have no acceleration, and the user's wish would come to nothing.
-PoModeState PERFFEAT::MakeSettledMode(uint8_t diskIndex) {
-  const std::lock_guard<IMutex> noScan(*host_->GetScanLock());
+// seem to have no acceleration, and the user's wish would come to nothing. A scan may last as long
+// as a server is silent, and all other commands wait meanwhile: so none, and logged, after 10 s.
+std::optional<PoModeState> PERFFEAT::MakeSettledMode(uint8_t diskIndex) {
+  using namespace std::chrono_literals;
+  IMutex& scan = *host_->GetScanLock();
+  const mac::Deadline patience(10s, 2s);
+  while (!scan.try_lock()) {
+    if (patience.Left().count() == 0) {
+      TP_LOG(kModule, Failure, "Drives are still looked for");
+      return std::nullopt;
+    }
+    mac::Sleep(20ms);
+  }
+  const std::lock_guard<IMutex> noScan(scan, std::adopt_lock);
   return MakeMode(diskIndex);
 }
 
@@ -153,8 +165,8 @@ POFeatMsg PERFFEAT::_Handle_GetPOState(uint8_t diskIndex) {
 }
 
 // Each step runs whatever has become of the one before, and leaves its reason.
-PoModeState PERFFEAT::_SetPOModeState(uint8_t diskIndex, const POPresMsg& request, bool& mustWait) {
-  PoModeState state = MakeSettledMode(diskIndex);
+PoModeState PERFFEAT::_SetPOModeState(uint8_t diskIndex, const POPresMsg& request,
+                                      PoModeState state, bool& mustWait) {
   const Wishes wishes = WishesOf(request);
   const bool hasLowPower = HasLowPower(state), isAccelerated = IsAccelerated(state);
 

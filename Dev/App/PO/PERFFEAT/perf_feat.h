@@ -38,15 +38,16 @@ class PERFFEAT : public Feature<PERFFEAT, POPresMsg> {
 
   // A set that waits for the service.
   struct WaitingSet {
-    uint8_t diskIndex;
-    PoModeState state;  // what it has come to so far
-    bool isOvertaken;   // by a later set for the same drive: it enables nothing any more
+    uint8_t diskIndex = 0;
+    PoModeState state;         // what it has come to so far
+    bool isOvertaken = false;  // by a later order: it enables nothing any more
   };
 
   int Process(POPresMsg& command) override;
   FeatureAnswer Refusal(const POPresMsg* command) override;
 
   // Commands (PERFFEAT.cpp).
+  FeatureAnswer SwitchAcceleration(const POPresMsg& command);
   FeatureAnswer SetMode(const POPresMsg& command);
   FeatureAnswer GoOn(const POPresMsg& command);
   FeatureAnswer TellDashboard(const POPresMsg& command);
@@ -58,9 +59,10 @@ class PERFFEAT : public Feature<PERFFEAT, POPresMsg> {
 
   // The mode as a whole (modes.cpp). `mustWait`: the drive acceleration is still to be enabled.
   PoModeState MakeMode(uint8_t diskIndex);
-  PoModeState MakeSettledMode(uint8_t diskIndex);
+  std::optional<PoModeState> MakeSettledMode(uint8_t diskIndex);
   POFeatMsg _Handle_GetPOState(uint8_t diskIndex);
-  PoModeState _SetPOModeState(uint8_t diskIndex, const POPresMsg& request, bool& mustWait);
+  PoModeState _SetPOModeState(uint8_t diskIndex, const POPresMsg& request, PoModeState state,
+                              bool& mustWait);
   void SetFullPower(uint8_t diskIndex, POPresMsg::eWish wish, PoModeState& state) const;
   void SetOverProvisioning(uint8_t diskIndex, POPresMsg::eWish wish, PoModeState& state) const;
   void SetBetterPerformance(uint8_t diskIndex, POPresMsg::eWish wish, PoModeState& state) const;
@@ -114,7 +116,7 @@ class PERFFEAT : public Feature<PERFFEAT, POPresMsg> {
 
   const Loaded<IPERFLOGIC> perfLogic_;
   PerformedDates lastPerformedDates_;
-  std::deque<WaitingSet> waiting_;     // the service sends kGoOn once for each, in this order
-  std::optional<WaitingSet> resumed_;  // by the present kGoOn
-  std::string updateAnswer_;           // to kDisableForUpdate
+  std::deque<WaitingSet> waiting_;  // the service sends kGoOn once for each, in this order
+  WaitingSet resumed_;              // by the present kGoOn
+  std::string updateAnswer_;        // to kDisableForUpdate
 };
