@@ -75,6 +75,10 @@ bool statfs(const std::string& path, StatFs& volume) {
   return disk;
 }
 
+bool fstatfs(int descriptor, StatFs& volume) {
+  return statfs("/proc/self/fd/" + std::to_string(descriptor), volume);
+}
+
 int access(const std::string& path, int mode) {
   if (::access(path.c_str(), mode) != 0) return -1;
   disks::PicturePtr now = disks::Now();

@@ -7,7 +7,6 @@
 #include <cerrno>
 
 #include "Dev/Foun/filesystem.h"
-#include "mac/disks.h"
 #include "mac/process.h"
 #include "outside/drivelogic/folder_walk.h"
 
@@ -38,21 +37,38 @@ std::string DefaultName(const Handler& handler, const Place& place) {
 
 struct Content {
   std::string volume;  // its device name
-  std::string path;
-  Folder folder;  // none: it can't be read
+  Folder folder;       // none: it can't be read
 };
+
+// Whether the folder lies there, and no link has led elsewhere. The one above it is looked at, not
+// opened: ".Trashes" may be entered, but not read.
+bool IsAt(const fs::path& path, const Folder& start, const Folder& folder) {
+  const std::string above = path.has_parent_path() ? path.parent_path().string() : ".";
+  struct stat expected, parent;
+  return fstatat(start.descriptor(), above.c_str(), &expected, AT_SYMLINK_NOFOLLOW) == 0 &&
+         fstatat(folder.descriptor(), "..", &parent, 0) == 0 && parent.st_dev == expected.st_dev &&
+         parent.st_ino == expected.st_ino;
+}
 
 // All folders of a handler that are there. They stay the same ones while they are open, so ask
 // afterwards whether the volumes are.
+//
+// Whoever may write on a volume can put a link or another volume in a folder's place, at any
+// moment. So the open folder is asked where it lies.
 std::vector<Content> Open(const Handler& handler, const Place& place) {
   std::vector<Content> contents;
   for (const Volume& volume : place.volumes) {
-    std::error_code error;
-    const fs::path start = volume.home.empty() ? volume.mountPoint : volume.home;
-    const fs::path path = fs::canonical(start, error) / handler.folder(!volume.home.empty());
-    // A link on the way would lead elsewhere.
-    if (fs::canonical(path, error) != path) continue;
-    contents.push_back({volume.device, path, Folder(path)});
+    Folder start(volume.home.empty() ? volume.mountPoint : volume.home);
+    if (!start) {
+      contents.push_back({volume.device, std::move(start)});
+      continue;
+    }
+    const fs::path path = handler.folder(!volume.home.empty());
+    Folder folder = start.Inner(path.string());
+    const bool isThere = folder ? VolumeOf(folder).f_mntfromname == "/dev/" + volume.device &&
+                                      IsAt(path, start, folder)
+                                : errno != ENOENT && errno != ENOTDIR && errno != ELOOP;
+    if (isThere) contents.push_back({volume.device, std::move(folder)});
   }
   return contents;
 }
@@ -138,7 +154,7 @@ eDRIVELOGIC_Err CleanHandlers::Purge(const std::vector<CLEAN_SELECTION>& selecti
   eDRIVELOGIC_Err result = DRIVELOGIC_DONE;
   for (const Content& content : contents) {
     Deletion deletion;
-    const bool isDeletable = content.folder && mac::access(content.path, W_OK) == 0;
+    const bool isDeletable = content.folder && !VolumeOf(content.folder).readOnly;
     if (!isDeletable || !deletion.Through(content.folder) || !deletion.isComplete) {
       result = DRIVELOGIC_CANNOT_DELETE;
     }

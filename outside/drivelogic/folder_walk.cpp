@@ -4,30 +4,35 @@
 
 #include <cerrno>
 
-#include "mac/disks.h"
+#include "outside/drivelogic/volumes.h"
 
-FolderWalk::FolderWalk() {
-  struct stat folder;
-  for (const mac::StatFs& volume : mac::getmntinfo()) {
-    if (stat(volume.f_mntonname.c_str(), &folder) == 0) Close(folder);
-  }
+namespace {
+
+std::pair<dev_t, ino_t> IdentityOf(const Folder& folder) {
+  struct stat about {};
+  fstat(folder.descriptor(), &about);
+  return {about.st_dev, about.st_ino};
 }
+
+}  // namespace
 
 bool FolderWalk::Through(const Folder& folder) {
   isWhole_ = true;
-  struct stat start;
-  if (fstat(folder.descriptor(), &start) == 0) Close(start);
+  begun_.insert(IdentityOf(folder));
+  volume_ = VolumeOf(folder).f_mntfromname;
   Visit(folder, 0);
   return isWhole_;
+}
+
+// Asked of the open folder: a volume may be mounted in its place at any moment.
+bool FolderWalk::IsPartOfWalk(const Folder& folder) const {
+  return begun_.count(IdentityOf(folder)) == 0 && VolumeOf(folder).f_mntfromname == volume_;
 }
 
 void FolderWalk::Visit(const Folder& folder, unsigned depth) {
   // Each level keeps its folder open, and a Mac's program may have 256 files.
   constexpr unsigned kDeepest = 128;
-  if (depth == kDeepest) {
-    isWhole_ = false;
-    return;
-  }
+  if (depth == kDeepest) return;
   // The whole list first: some file systems pass over names when others are deleted meanwhile.
   const std::vector<std::string> names = folder.List();
   if (errno != 0) NoteFailure();
@@ -39,8 +44,9 @@ void FolderWalk::Visit(const Folder& folder, unsigned depth) {
       NoteFailure();
     } else if (!S_ISDIR(about.st_mode)) {
       AtFile(folder, name, about);
-    } else if (closed_.count({about.st_dev, about.st_ino}) == 0) {
+    } else {
       const Folder inner = folder.Inner(name);
+      if (inner && !IsPartOfWalk(inner)) continue;
       inner ? Visit(inner, depth + 1) : NoteFailure();
       AfterFolder(folder, name);
     }

@@ -15,12 +15,10 @@ class FolderWalk {
  public:
   virtual ~FolderWalk() = default;
 
-  // False when a part couldn't be read. What the user has no right to see isn't missed. Folders
-  // where an earlier walk of this object began are left out.
+  // False when a part couldn't be read. What the user has no right to see isn't missed, nor what
+  // lies more than 128 levels deep. Folders where an earlier walk of this object began are left
+  // out.
   bool Through(const Folder& folder);
-
- protected:
-  FolderWalk();
 
  private:
   // Whatever isn't a folder, links too.
@@ -30,9 +28,10 @@ class FolderWalk {
   virtual bool IsStopped() const { return false; }
 
   void Visit(const Folder& folder, unsigned depth);
-  void Close(const struct stat& folder) { closed_.emplace(folder.st_dev, folder.st_ino); }
+  bool IsPartOfWalk(const Folder& folder) const;
   void NoteFailure();
 
-  std::set<std::pair<dev_t, ino_t>> closed_;  // mount points, and where walks began
+  std::set<std::pair<dev_t, ino_t>> begun_;  // where walks began
+  std::string volume_;                       // of the present one, "/dev/disk3s1"
   bool isWhole_ = true;
 };

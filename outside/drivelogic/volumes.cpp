@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "mac/disks.h"
 #include "mac/host.h"
 
 namespace {
@@ -62,4 +61,10 @@ bool Place::IsThere() const {
              return volume.id == before.id && volume.mountPoint == before.mountPoint;
            });
          });
+}
+
+mac::StatFs VolumeOf(const Folder& folder) {
+  mac::StatFs volume{};
+  mac::fstatfs(folder.descriptor(), volume);
+  return volume;
 }

@@ -6,6 +6,9 @@
 #include <string>
 #include <vector>
 
+#include "Dev/Foun/folder.h"
+#include "mac/disks.h"
+
 struct Volume {
   std::string device;      // "disk3s1"
   uint64_t id = 0;         // its registry entry
@@ -31,3 +34,6 @@ Place FindPlace(const std::string& device);
 
 // The volume on which a file or folder lies.
 Place PlaceOfPath(const std::string& path);
+
+// That of an open folder, whatever lies in its place by now. Nothing: it has gone.
+mac::StatFs VolumeOf(const Folder& folder);

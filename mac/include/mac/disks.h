@@ -69,6 +69,7 @@ struct StatFs {
 };
 std::vector<StatFs> getmntinfo();                      // "/" first, then in order of mounting
 bool statfs(const std::string& path, StatFs& volume);  // false: errno
+bool fstatfs(int descriptor, StatFs& volume);          // of an open file or folder
 int access(const std::string& path, int mode);         // as the system call
 bool IsHidden(const std::string& path);                // the file flag 8000h
 // Writes out what the volume holds in memory, and waits for it; 0, or -1: errno. This Mac holds

@@ -120,6 +120,35 @@ TEST_F(CleanUp, SparesAVolumeThatIsMountedInTheTrash) {
   EXPECT_FALSE(fs::exists(inner.parent_path() / "file"));
 }
 
+// People put RAM disks there.
+TEST_F(CleanUp, SparesAVolumeThatIsMountedInTheFoldersPlace) {
+  const fs::path stick = MountPoint("disk3s1");
+  for (const char* file : {"kept", "501/kept"}) MakeFile(stick / file, 7);
+  for (const char* folder : {"Library/Caches", ".Trashes"}) {
+    const fs::path place = MountPoint("disk1s6") / folder;
+    fs::remove_all(place);
+    fs::create_directories(place);
+    Macctl("volume disk3s1 mount=" + place.string());
+    const Handlers handlers = List("disk1");
+    for (const auto& [volume, bytes] : Listed(handlers)) EXPECT_EQ(bytes, 0u) << volume;
+    EXPECT_EQ(Purge(handlers), DRIVELOGIC_DONE);
+    for (const char* file : {"kept", "501/kept"}) EXPECT_TRUE(fs::exists(place / file)) << place;
+  }
+}
+
+TEST_F(CleanUp, PassesOverWhatLiesTooDeep) {
+  const fs::path trash = MountPoint("disk3s1") / ".Trashes/501";
+  fs::path deep = trash;
+  for (int level = 0; level < 200; ++level) deep /= "d";
+  MakeFile(deep / "file", 10);
+  MakeFile(trash / "file", 10);
+  const Handlers handlers = List("disk3s1");
+  EXPECT_EQ(Listed(handlers)["disk3s1"], 10u);
+  EXPECT_EQ(Purge(handlers), DRIVELOGIC_CANNOT_DELETE);
+  EXPECT_TRUE(fs::exists(deep / "file"));
+  EXPECT_FALSE(fs::exists(trash / "file"));
+}
+
 TEST_F(CleanUp, SaysWhatItCouldNotDelete) {
   const fs::path file = MountPoint("disk3s1") / ".Trashes/501/file";
   MakeFile(file, 10);
