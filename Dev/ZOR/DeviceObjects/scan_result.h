@@ -43,8 +43,10 @@ int ReadSectors(unsigned long long count, Command read) {
   return count != 1 || isVerdict ? result : int{SCAN_UNREACHABLE};
 }
 
+// Once, even if the drive is busy: the caller has looked at what he overwrites, and it may change
+// until the drive is ready.
 template <class Command>
 int WriteSectors(Command write) {
-  const int result = AskPatiently(write);
+  const int result = write();
   return result == SCAN_UNCORRECTABLE ? int{SCAN_FAILED} : result;
 }

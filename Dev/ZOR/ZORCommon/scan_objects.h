@@ -49,7 +49,8 @@ class ISILDevDMAWrite {
   virtual ~ISILDevDMAWrite() = default;
   virtual void Release() = 0;
 
-  // Fills these sectors with zeros.
+  // Fills these sectors with zeros, at once or not at all. Read them right before, also before
+  // another attempt.
   virtual int ExecDMAWrite(unsigned long long firstLba, unsigned long long sectors,
                            unsigned long long bytesPerSector) = 0;
 };

@@ -69,7 +69,9 @@ TEST(AtaScan, TheDrivesOwnAnswerCounts) {
       drive.answer.registers.error = c.error;
       EXPECT_EQ(drive.Reader()->ExecDMARead(5, 1, 512), c.readOne);
       EXPECT_EQ(drive.Reader()->ExecDMARead(5, 2, 512), c.readMany);
+      drive.commands.clear();
       EXPECT_EQ(drive.Writer()->ExecDMAWrite(5, 1, 512), c.write);
+      EXPECT_THAT(drive.commands, SizeIs(1)) << "what is there may have changed";
     }
   }
 }
