@@ -20,17 +20,19 @@ class RunningTest {
 
   // `status` is that of the drive's log entry; unchanged when nobody knows how the test has ended.
   eDIS_Result Follow(uint8_t& status) {
-    // A lost answer reads as a test that has ended. So it has to be given twice.
-    for (int ended = 0; ended < 2;) {
+    // A lost answer reads as a failure, or as a test that has ended. So it has to be given twice.
+    for (int ended = 0, failed = 0; ended < 2;) {
       mac::Sleep(std::chrono::seconds(1));
       if (run_.IsStopped()) return Abort(status);
       const int result = TellProgress();
       if (result == kNoValueYet) continue;
-      if (result != kDone) {
+      if (result == kDone) {
+        failed = 0;
+        ended = drive_.IsTestInProgress() ? 0 : ended + 1;
+      } else if (++failed == 2) {
         LogFailure(L"Failed to get progress. Submode =", result);
         return DIS_FAILED;
       }
-      ended = drive_.IsTestInProgress() ? 0 : ended + 1;
     }
 
     const int result = ReadStatus(status);
@@ -58,7 +60,8 @@ class RunningTest {
   // An empty log leaves kNoStatus.
   int ReadStatus(uint8_t& status) {
     status = kNoStatus;
-    return drive_.GetLatestExeStatus(status);
+    const int result = drive_.GetLatestExeStatus(status);
+    return result == kDone ? result : drive_.GetLatestExeStatus(status);
   }
 
   // Only the log says that it was this test, and that it has ended.

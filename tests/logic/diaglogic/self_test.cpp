@@ -23,10 +23,14 @@ struct TestingDisk : PlayedDisk {
       return kDone;
     }
     int GetLatestExeStatus(unsigned char& status) override {
+      if (disk.lostQuestions.erase(kLog) != 0) return kFailed;
       if (disk.logged >= 0) status = static_cast<unsigned char>(disk.logged);
       return kDone;
     }
-    int GetProgPercentage(unsigned char& percent) override { return percent = 40, kDone; }
+    int GetProgPercentage(unsigned char& percent) override {
+      if (disk.lostQuestions.count(++disk.question) != 0) return kFailed;
+      return percent = 40, kDone;
+    }
     int GetLogCount() override { return 21; }
     int GetLogList(std::vector<ZOR_SelfTest_LogData>&) override { return kDone; }
     int GetExpectedTime(unsigned&, unsigned&) override { return kDone; }
@@ -40,12 +44,14 @@ struct TestingDisk : PlayedDisk {
   };
 
   int polls = 3, lostAnswer = 0;
+  static constexpr int kLog = 0;
+  std::set<int> lostQuestions;  // for the progress, by their numbers; and `kLog`
   int logged = 0;  // status of the newest entry; at first that of an earlier test, which has passed
   int outcome = 0;
   bool aborts = true;
 
   std::atomic<bool> begun = false;
-  int poll = 0;
+  int poll = 0, question = 0;
 };
 
 struct SelfTest : testing::Test {
@@ -77,6 +83,17 @@ TEST_F(SelfTest, OnlyATestThatHasEndedHasAResult) {
     if (c.result == DIS_COMPLETED) {
       EXPECT_EQ(status, c.outcome);
     }
+  }
+}
+
+// It may have taken hours.
+TEST_F(SelfTest, OneLostAnswerIsNoFailure) {
+  for (const std::set<int>& lost : std::vector<std::set<int>>{{1, 3, 5}, {disk.kLog}, {2, 3}}) {
+    disk.poll = disk.question = 0;
+    disk.lostQuestions = lost;
+    const bool isFailure = lost == std::set{2, 3};
+    EXPECT_EQ(diagnosis->ExecSelfTest(run, SELF_TEST_SHORT), isFailure ? DIS_FAILED : DIS_COMPLETED)
+        << *lost.begin();
   }
 }
 
