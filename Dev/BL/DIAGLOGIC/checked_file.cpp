@@ -1,6 +1,7 @@
 #include "Dev/BL/DIAGLOGIC/checked_file.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -51,6 +52,15 @@ bool MoveAll(Move move, int file, Data* data, size_t length, uint64_t offset) {
   return true;
 }
 
+// -1 for a link, of either kind: the folder may be anybody's, and the link lead to somebody's file.
+int OpenOnly(const std::string& path) {
+  const int file = open(path.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC);
+  struct stat about;
+  if (file < 0 || (fstat(file, &about) == 0 && about.st_nlink == 1)) return file;
+  close(file);
+  return -1;
+}
+
 // `use` gets the length of a piece and its place, until one fails.
 template <class Use>
 bool InPieces(uint64_t offset, uint64_t length, Use use) {
@@ -62,8 +72,7 @@ bool InPieces(uint64_t offset, uint64_t length, Use use) {
 
 }  // namespace
 
-CheckedFile::CheckedFile(const std::string& path)
-    : file_(open(path.c_str(), O_RDWR | O_CLOEXEC)), piece_(kPiece) {}
+CheckedFile::CheckedFile(const std::string& path) : file_(OpenOnly(path)), piece_(kPiece) {}
 
 CheckedFile::~CheckedFile() {
   if (file_ >= 0) close(file_);

@@ -60,4 +60,31 @@ TEST(ShortScan, LeavesAVolumeAloneThatHasBecomeAnotherDrives) {
   EXPECT_EQ(ParseJson(heard[1].json).value()["ERR_TYPE"], kFailed) << heard[1].json;
 }
 
+// Its record is asked for several times, and a refresh may forget it after any of them.
+TEST(ShortScan, IsRefusedForADriveThatLeavesAtThatMoment) {
+  struct Drives : PlayedDrives {
+    IDIComm* GetNewDiskInfo_Common(uint64_t index) const override {
+      return left-- > 0 ? PlayedDrives::GetNewDiskInfo_Common(index) : nullptr;
+    }
+    mutable int left = 0;
+  };
+  struct Forgetful : Host {
+    IDIM* GetDIM() override { return &disks; }
+    Drives disks;
+  };
+  const ServiceOn mac({"usb-sata"});
+  Forgetful host;
+  host.disks.drives.resize(1);
+  const auto feature = HandedOut<IFeatCommonObj>(CreateNewObject);
+  host.Wire(*feature);
+  for (const int looks : {0, 1}) {
+    host.disks.left = looks;
+    feature->ProcessCmd(R"({"CMD_TYPE":5,"DISK_INDEX":0})");
+    const auto heard = host.Heard();
+    ASSERT_EQ(heard.size(), 1);
+    constexpr int kRefused = 10;
+    EXPECT_EQ(ParseJson(heard[0].json).value()["RESP_TYPE"], kRefused) << looks;
+  }
+}
+
 }  // namespace

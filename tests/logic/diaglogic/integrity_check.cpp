@@ -104,6 +104,18 @@ TEST_F(IntegrityCheck, NeverMakesTheFile) {
   EXPECT_FALSE(fs::exists(path));
 }
 
+// Whoever may write in the folder can have put one in the file's place.
+TEST_F(IntegrityCheck, WritesToNoFileThatALinkLeadsTo) {
+  const fs::path letter = folder / "letter";
+  for (const bool isHard : {false, true}) {
+    std::ofstream(letter) << "dear";
+    fs::remove(path);
+    isHard ? fs::create_hard_link(letter, path) : fs::create_symlink(letter, path);
+    EXPECT_EQ(Write(run), DIS_FAILED) << isHard;
+    EXPECT_EQ(fs::file_size(letter), 4) << isHard;
+  }
+}
+
 TEST_F(IntegrityCheck, EndsWhenItIsStoppedOrCantGoOn) {
   static DIS_Run* running;
   static PlayedDisk* pulled;

@@ -46,7 +46,8 @@ void DIAGFEAT::_ReadScanThread(Operation& scan) {
 FeatureAnswer DIAGFEAT::StartShortScan(const DISPresMsg& command) {
   TP_LOG(kModule, Info, L"Short scan requested [DISK " << command.diskIndex << L"]");
   const auto scan = NewOperation(command, DISFeatMsg::kShortScanEnded, DISFeatMsg::kShortScan);
-  if (!scan || !NamesDrive(command)) return FeatureAnswer::kRefused;
+  const auto drive = Record(command.diskIndex);
+  if (!scan || !drive || !NamesDrive(command)) return FeatureAnswer::kRefused;
   const auto cannotStart = [&](DISFeatMsg::eError why) {
     scan->last.errType = why;
     return scan->last.ToStr();
@@ -58,7 +59,6 @@ FeatureAnswer DIAGFEAT::StartShortScan(const DISPresMsg& command) {
            L"Instance of object creation failed, error code:" << GetTalErrorCode(111));
     return cannotStart(DISFeatMsg::kFoundErrors);
   }
-  const auto drive = Record(command.diskIndex);
   const UsableVolumes volumes =
       FindVolume(*disk, drive->GetVolumeInfoList(), !operations_.IsAtWork(command.diskIndex));
   if (volumes.chosen.empty()) {

@@ -34,7 +34,8 @@ bool IsTestFileName(const std::string& name) {
 
 std::unique_ptr<TestFile> TestFile::Make(const std::string& folder) {
   const std::string path = folder + "/" + NewName();
-  const int file = open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600);
+  // O_EXCL: neither what lies there already, nor what a link there leads to.
+  const int file = open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
   if (file < 0) return nullptr;
   flock(file, LOCK_EX | LOCK_NB);  // on volumes without locks, lost files stay
   return std::unique_ptr<TestFile>(new TestFile(path, file));
