@@ -1,5 +1,6 @@
 // The export of the library, and how runs are started and stopped.
 
+#include <algorithm>
 #include <cerrno>
 
 #include "Dev/BL/BENCHLOGIC/benchmark_manager.h"
@@ -22,19 +23,22 @@ void PerfBenchManager::Release() {
   delete this;
 }
 
-// The final results may be answered with the next run: their thread is then left to the next join.
+// The final results may be answered with the next run: there is one more to wait for then. Their own
+// thread, if it is the one that waits, is left to the next join.
 void PerfBenchManager::AwaitWorkers() {
-  std::list<std::thread> others;
-  {
-    const std::lock_guard lock(mutex_);
-    for (auto worker = workers_.begin(); worker != workers_.end();) {
-      const auto next = std::next(worker);
-      if (worker->get_id() != std::this_thread::get_id())
-        others.splice(others.end(), workers_, worker);
-      worker = next;
+  for (;;) {
+    std::thread next;
+    {
+      const std::lock_guard lock(mutex_);
+      const auto other = std::find_if(workers_.begin(), workers_.end(), [](const auto& worker) {
+        return worker.get_id() != std::this_thread::get_id();
+      });
+      if (other == workers_.end()) return;
+      next = std::move(*other);
+      workers_.erase(other);
     }
+    next.join();
   }
-  for (std::thread& worker : others) worker.join();
 }
 
 void PerfBenchManager::StartBenchmark() {
@@ -43,6 +47,10 @@ void PerfBenchManager::StartBenchmark() {
   }
   const std::lock_guard lock(mutex_);
   workers_.emplace_back([this] { StartBenchmarkWorker(); });
+}
+
+ePB_ERR_STATUS PerfBenchManager::GetErrStatus() {
+  return telling_ == std::this_thread::get_id() ? ePB_ERR_TEST_DONE : status_.load();
 }
 
 void PerfBenchManager::StopBenchmark(bool stop) {

@@ -29,7 +29,7 @@ class PerfBenchManager : public IPBM {
   void AddDevInfo(BENCHMARK_INPUT& input) override { input_ = input; }
   void StartBenchmark() override;
   void StopBenchmark(bool stop) override;
-  ePB_ERR_STATUS GetErrStatus() override { return status_; }
+  ePB_ERR_STATUS GetErrStatus() override;
   void SetProgressCallBackFunc(std::function<void(uint8_t)> callback) override {
     onProgress_ = std::move(callback);
   }
@@ -101,6 +101,9 @@ class PerfBenchManager : public IPBM {
   std::function<void(int64_t)> onTime_;
 
   std::atomic<ePB_ERR_STATUS> status_{ePB_ERR_NONE};
+  // The worker while it tells the figures of a test. They must not pass for the final ones when the
+  // run is stopped meanwhile.
+  std::atomic<std::thread::id> telling_{};
 
   std::mutex mutex_;                 // guards what follows, up to the next group
   std::condition_variable changed_;  // a stop, or the timer's end

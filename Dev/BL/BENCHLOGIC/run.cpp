@@ -57,9 +57,12 @@ ePB_ERR_STATUS PerfBenchManager::_MeasurePerformance(BENCHMARK_PROGRESS& record,
   record.*test.result = best;
   {
     const std::lock_guard lock(mutex_);
-    if (!_IsStopped()) status_ = ePB_ERR_TEST_DONE;
+    if (_IsStopped()) return ePB_ERR_NONE;  // the final results have these figures, too
+    status_ = ePB_ERR_TEST_DONE;
   }
+  telling_ = std::this_thread::get_id();
   Tell(onResult_, record);
+  telling_ = std::thread::id();
   return ePB_ERR_NONE;
 }
 

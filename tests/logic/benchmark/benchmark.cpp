@@ -102,10 +102,7 @@ TEST_F(Benchmark, NextRunStartsFromTheLastCallback) {
     if (status != ePB_ERR_TEST_DONE && more-- > 0) run.Start();
   };
   run.Start();
-  const auto until = steady_clock::now() + std::chrono::seconds(20);
-  while (more >= 0 && steady_clock::now() < until)
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  run.benchmark->Init();
+  run.benchmark->Init();  // waits for them all
   EXPECT_THAT(run.statuses, ElementsAre(8, 8, 8, 8, 0, 8, 8, 8, 8, 0, 8, 8, 8, 8, 0));
 }
 

@@ -63,6 +63,29 @@ TEST_F(Benchmark, StopInAPauseKeepsWhatIsMeasured) {
   EXPECT_THAT(run.Values(), ElementsAre(6, -1, -1, -1));
 }
 
+// Whoever hears them starts the next run.
+TEST_F(Benchmark, StoppedRunHasItsFinalResultsOnce) {
+  const fs::path deaf = product_.libraries / "deaf";
+  Fio("trap '' TERM; touch '" + deaf.string() + "'; sleep 0.2; echo 'IOPS=100, BW='");
+  BenchmarkRun asFioEnds;
+  asFioEnds.Start();
+  while (!fs::exists(deaf)) std::this_thread::sleep_for(milliseconds(1));
+  asFioEnds.benchmark->StopBenchmark(true);
+  asFioEnds.benchmark->Init();
+  EXPECT_THAT(asFioEnds.statuses, ElementsAre(ePB_ERR_STOPPED));
+  EXPECT_THAT(asFioEnds.Values(), ElementsAre(6, -1, -1, -1));
+
+  BenchmarkRun asAFigureIsTold;
+  std::vector<ePB_ERR_STATUS> told;
+  asAFigureIsTold.benchmark->SetResultCallBackFunc([&](BENCHMARK_PROGRESS) {
+    asAFigureIsTold.benchmark->StopBenchmark(true);
+    told.push_back(asAFigureIsTold.benchmark->GetErrStatus());
+  });
+  asAFigureIsTold.Start();
+  asAFigureIsTold.benchmark->Init();
+  EXPECT_THAT(told, ElementsAre(ePB_ERR_TEST_DONE, ePB_ERR_STOPPED));
+}
+
 TEST_F(Benchmark, PulledDriveGivesNoFigureAndIsCleanedUpLater) {
   const fs::path volume = MountPoint();
   Fio("exec /usr/bin/fio \"$@\" --runtime=1");
