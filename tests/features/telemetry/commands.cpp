@@ -95,14 +95,17 @@ TEST_F(TelemetryFeature, TellsTheDashboardWhatBecameOfADrivesLog) {
   EXPECT_EQ(received[dashboard].front(), "{\"DISK_INDEX\":0,\"RESP_TYPE\":18,\"result\":0}\n");
 }
 
-// While another feature must not be disturbed, nothing happens; but the service still hears that it
-// can end. No command leaves a mark that would hold others up.
+// While another feature must not be disturbed, nothing happens, but that the report of an
+// uninstallation is written. No command leaves a mark that would hold others up.
 TEST_F(TelemetryFeature, KeepsToTheFeaturePolicy) {
   constexpr char kHeldUpByTelemetry[] = "{2DB977C4-F3B1-4856-8E76-46DB1AC8E244}";
+  const fs::path report = product / "DIDIRIROZ_EDI";
+  ReplaceFile(report, "");
   policy->SetFeatureStatus(kDriveDetails, true);
   Send(7, "counts");
   Send(5);
   EXPECT_TRUE(Await([&] { return !received[kTelemetry].empty(); }));
+  EXPECT_NE(ReadWholeFile(report), "");
   EXPECT_FALSE(fs::exists(product / "FITFeatureUsage"));
   policy->SetFeatureStatus(kDriveDetails, false);
   EXPECT_TRUE(AwaitAll());

@@ -37,7 +37,6 @@ TELEMFEAT::TELEMFEAT()
     : Feature(kModule, {{Command::kTimeChanged, &TELEMFEAT::ChangeTime},
                         {Command::kUpdateSmart, Collect(&COL::UpdateSMARTInfoFromFile)},
                         {Command::kUnload, &TELEMFEAT::Unload},
-                        {Command::kPrepareUninstall, &TELEMFEAT::PrepareUninstall},
                         {Command::kGetUsage, &TELEMFEAT::GetUsage},
                         {Command::kSetUsage, &TELEMFEAT::SetUsage},
                         {Command::kCountBannerClick, Collect(&COL::IncrementBannerClickCount)},
@@ -78,6 +77,14 @@ int TELEMFEAT::Process(Command& command) {
     Keep(Answer(FITFeatMsg::kSchedulerStarted).json);
     return 1;
   }
+  // It only reads what is known of the drives, so it asks nobody: refused, it would send nothing.
+  if (command.cmdType == Command::kPrepareUninstall) {
+    engine_->CreateUninstallReportData();
+    const FeatureAnswer answer = Answer(FITFeatMsg::kUninstallPrepared);
+    Keep(answer.json);
+    Notify(answer.json, answer.visible);
+    return 1;
+  }
   if (!MayTakeLong(command)) return Feature::Process(command);
   longCommands_.Start([this, command]() mutable { Feature::Process(command); });
   return 1;
@@ -98,11 +105,6 @@ FeatureAnswer TELEMFEAT::ChangeTime(const Command&) {
 }
 
 FeatureAnswer TELEMFEAT::Unload(const Command&) { return Answer(FITFeatMsg::kUnloadHeard); }
-
-FeatureAnswer TELEMFEAT::PrepareUninstall(const Command&) {
-  engine_->CreateUninstallReportData();
-  return Answer(FITFeatMsg::kUninstallPrepared);
-}
 
 FeatureAnswer TELEMFEAT::GetUsage(const Command&) {
   return Answer(FITFeatMsg::kStoredUsage, Collector().ReadFeatureUsageFromFile());

@@ -42,7 +42,6 @@ class TELEMFEAT : public Feature<TELEMFEAT, FITPresMsg> {
   void BindCollector();
   FeatureAnswer ChangeTime(const FITPresMsg&);
   FeatureAnswer Unload(const FITPresMsg&);
-  FeatureAnswer PrepareUninstall(const FITPresMsg&);
   FeatureAnswer GetUsage(const FITPresMsg&);
   FeatureAnswer SetUsage(const FITPresMsg& command);
   FeatureAnswer SendNow(const FITPresMsg&);
