@@ -115,7 +115,9 @@ void VardenUpdates::CheckAndUpdate(IUIManager& uiManager, const std::string& ser
     if (!isOffered) return TP_LOG_AS(kName, kModule, Info, "Varden Update Not Available!");
 
     INotifyUIM& module = *uiManager.GetUIMListener();
-    if (!module.DownloadVardenUpdate(serialNumber.c_str(), L"VARDEN")) {
+    if (module.GetVardenStatus().IsInUse()) {
+      TP_LOG_AS(kName, kModule, Info, "Varden is in use");
+    } else if (!module.DownloadVardenUpdate(serialNumber.c_str(), L"VARDEN")) {
       TP_LOG_AS(kName, kModule, Failure,
                 "Varden update failed due to network error, error code:" << GetTalErrorCode(108));
     } else if (!module.ReplaceVardenUpdate()) {

@@ -83,7 +83,10 @@ std::shared_ptr<IVM> DriveAcceleration::TakeDownload() {
 bool DriveAcceleration::ReplaceVardenUpdate() {
   std::lock_guard gate(state_.updateGate);
   const std::shared_ptr<IVM> versions = TakeDownload();
-  if (!versions || versions->ChangeFeatureFile(true, false) != 1) {
+  // Whoever has found it off may have waited for the download since.
+  const bool isInUse = GetVardenStatus().IsInUse();
+  if (versions && isInUse) versions->ChangeFeatureFile(true, true);
+  if (!versions || isInUse || versions->ChangeFeatureFile(true, false) != 1) {
     TP_LOG(L"UIMGR", Failure, L"Module install failed");
     return false;
   }

@@ -13,6 +13,9 @@ struct VardenStatusInfo {
   int32_t status = 0;
   std::string serialNumber;  // of that drive
   uint32_t detail = 0;       // the outside library's own code
+
+  // Its module must not be replaced then.
+  bool IsInUse() const { return !serialNumber.empty(); }
 };
 
 // Any thread may call, but from the first scan's end on.
@@ -22,7 +25,8 @@ class INotifyUIM {
   virtual void UninstallreportComplete() = 0;
 
   // The drive acceleration's module is updated in steps, since it must be off meanwhile: download,
-  // then install or discard what was downloaded. True: done. All of them wait, the download for the
+  // then install or discard what was downloaded. True: done. While the acceleration is in use,
+  // nothing is installed, and the download discarded. All of them wait, the download for the
   // server.
   virtual bool DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode) = 0;
   virtual bool ReplaceVardenUpdate() = 0;

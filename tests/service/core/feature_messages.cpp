@@ -235,17 +235,20 @@ TEST(DriveAcceleration, TheOptimisationGoesOnAfterEachCheck) {
   RunningService running;
   ASSERT_TRUE(running.service.Start());
   MockUIManager& uiManager = running.uiManager;
-  std::promise<void> checked[3];
+  std::promise<void> checked[4];
   auto next = checked;
   EXPECT_CALL(uiManager, GetFeatureList)
       .WillOnce(Return())
       .WillRepeatedly(SetArgReferee<0>(Offer()));
+  EXPECT_CALL(uiManager.listener, GetVardenStatus)
+      .WillOnce(Return(VardenStatusInfo{4, "SN", 0}))  // its module must stay
+      .WillRepeatedly(Return(VardenStatusInfo{}));
   EXPECT_CALL(uiManager.listener, DownloadVardenUpdate(StrEq("SN"), StrEq(L"VARDEN")))
       .WillOnce(Return(true))
       .WillOnce([](auto...) -> bool { throw std::runtime_error("no server"); });
   EXPECT_CALL(uiManager.listener, ReplaceVardenUpdate).WillOnce(Return(true));
   EXPECT_CALL(uiManager, SendP2FMessage(StrEq(kOptimisation), StrEq("{\"PO_CMD_TYPE\":17}\n")))
-      .Times(3)
+      .Times(4)
       .WillRepeatedly([&](auto...) {
         (next++)->set_value();
         return 1;

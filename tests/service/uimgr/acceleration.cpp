@@ -51,6 +51,7 @@ struct Acceleration : testing::Test {
     at.manager->state.verMgr.Set(std::shared_ptr<IVM>(&next, [](IVM*) {}));
   }
 
+  const control::TestMachine machine;
   ModuleServer server, next;
   Neighbourhood at;
   INotifyUIM& steps = *at.manager->GetUIMListener();
@@ -92,8 +93,14 @@ TEST_F(Acceleration, AnotherModulesUpdateTakesItsPlace) {
   EXPECT_THAT(server.changes, IsEmpty());
 }
 
+TEST_F(Acceleration, IsNotReplacedWhileItIsInUse) {
+  EXPECT_TRUE(steps.DownloadVardenUpdate("S", L"VARDEN"));
+  control::Run({"set", "varden", R"({"supported":true,"serial":"S","error":0})"});
+  EXPECT_FALSE(steps.ReplaceVardenUpdate());
+  EXPECT_THAT(server.changes, ElementsAre("discarded"));
+}
+
 TEST_F(Acceleration, ItsStateIsThatOfTheDrive) {
-  control::TestMachine machine;
   const struct {
     const char* machine;
     int status;

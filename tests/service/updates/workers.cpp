@@ -78,6 +78,16 @@ TEST(Module, IsLoadedAgainWhateverHappens) {
   EXPECT_THAT(at.Reports(), ElementsAre(254));
 }
 
+TEST(Module, AccelerationThatIsInUseStaysAsItIs) {
+  Workshop at;
+  at.Add({{"VARDEN", "2.0"}});
+  for (const std::string drive : {"S", ""}) {
+    control::Run({"set", "varden", R"({"supported":true,"error":0,"serial":")" + drive + "\"}"});
+    at.manager->UpdateFeature("VARDEN");
+    EXPECT_EQ(at.heard.Result(), drive.empty() ? "VARDEN done" : "VARDEN failed");
+  }
+}
+
 // The version manager has one detail code for all who download.
 TEST(Module, ReportIsOfItsOwnUpdate) {
   Workshop at;

@@ -5,6 +5,7 @@
 #include "Dev/Foun/boundary.h"
 #include "Dev/Pres/UIMGR/Updates/update_run.h"
 #include "Dev/Pres/UIMGR/Updates/update_thread.h"
+#include "Dev/Pres/UIMGR/drive_acceleration.h"
 #include "Dev/Pres/UIMGR/perf_monitor.h"
 #include "Dev/Pres/UIMGR/update_starts.h"
 #include "mac/clock.h"
@@ -27,12 +28,19 @@ enum Result : unsigned {
   kNotInstalled = 9,
 };
 
+// The drive acceleration has no plug-in that could be unloaded. It works until it is switched off.
+bool IsInUse(const FuncInfo& module) {
+  return module.name == "VARDEN" && DriveAcceleration::GetVardenStatus().IsInUse();
+}
+
 // The plug-in is away, so that its files can be replaced. What is meant for it waits until it is
 // back: no download may come in between.
 class ModuleAway {
  public:
   ModuleAway(FEATMODULES& modules, const UIM_FuncInfo& feature)
-      : modules_(modules), feature_(feature), unloaded_(modules.UnloadModule(feature.id) == 1) {}
+      : modules_(modules),
+        feature_(feature),
+        unloaded_(!IsInUse(feature.info) && modules.UnloadModule(feature.id) == 1) {}
   ~ModuleAway() {
     constexpr int kLoaded = 1, kIsThere = 6;
     AtBoundary(L"UIMGR", kFunction, [this] {
