@@ -88,8 +88,17 @@ TEST_F(Points, StayWhenACommandFails) {
                {"{", "2 2: 0 0 0 0 0"},
                {"{}", "0 0: 0 0 0 1 0"}};
   for (const auto& each : cases) EXPECT_EQ(Ask(each.command), each.answer) << each.command;
+}
 
-  ASSERT_TRUE(ReplaceFile(file.path(), "damaged"));
-  EXPECT_EQ(Count(3), "1 1: 0 0 0 0 0");
-  EXPECT_EQ(ReadWholeFile(file.path()), "damaged");
+TEST_F(Points, ADamagedFileCostsNoMoreThanWhatWasInIt) {
+  Count(3);
+  const std::string before = ReadWholeFile(file.path()).value();
+  for (const std::string& damaged : {std::string(), std::string("damaged"), before.substr(0, 99)}) {
+    ASSERT_TRUE(ReplaceFile(file.path(), damaged));
+    EXPECT_EQ(Ask(R"({"CMD_TYPE":0})"), "0 0: 0 0 0 0 0");
+    EXPECT_EQ(Count(3), "1 0: 0 0 0 1 0");
+    EXPECT_EQ(ReadWholeFile(file.path().string() + ".damaged"), damaged);
+  }
+  file.Write(R"({"USER_IDENTIFIER":"a","TRY_UPDATE":"many"})");
+  EXPECT_EQ(Count(3), "1 0: 0 0 0 1 0");
 }

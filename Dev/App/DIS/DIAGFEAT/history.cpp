@@ -13,7 +13,17 @@ namespace fs = ghc::filesystem;
 
 namespace {
 
+constexpr char kEntries[] = "DIS_HISTORY";
+
 fs::path Folder() { return UserDataFolder() / "DIS"; }
+
+bool IsHistory(const Json::Value& json) {
+  if (!json.isObject()) return false;
+  const Json::Value& entries = json[kEntries];
+  return entries.isNull() ||
+         (entries.isArray() && std::all_of(entries.begin(), entries.end(),
+                                           [](const auto& entry) { return entry.isObject(); }));
+}
 
 void Enter(Json::Value& entries, const IDIComm& drive) {
   const std::string model = drive.GetModelName(), serial = drive.GetSerialNo();
@@ -46,10 +56,13 @@ bool UpdateLastRunHistory(const IDIComm& drive) try {
     const auto text = ReadWholeFile(file);
     if (!text) return fail("Failed to read history", 106);
     const auto parsed = ParseJson(*text);
-    if (!parsed) return fail("Failed to parse", 107);
-    history = *parsed;
+    if (parsed && IsHistory(*parsed)) {
+      history = *parsed;
+    } else if (fail("Failed to parse", 107); !PutDamagedAside(file)) {
+      return false;
+    }
   }
-  Enter(history["DIS_HISTORY"], drive);
+  Enter(history[kEntries], drive);
   return ReplaceFile(file, JsonText(history)) || fail("Failed to write history", 108);
 } catch (const std::exception& e) {
   TP_LOG(

@@ -7,5 +7,6 @@
 
 #include "Dev/BL/DRIVEINFO/records.h"
 
-// Enters the present time for this drive. False, and logged: the file stays as it was.
+// Enters the present time for this drive, in place of a damaged file in a new one. False, and
+// logged: the file stays as it was.
 bool UpdateLastRunHistory(const IDIComm& drive);

@@ -9,6 +9,7 @@
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/user_data.h"
+#include "Dev/Foun/whole_file.h"
 #include "mac/clock.h"
 
 namespace fs = ghc::filesystem;
@@ -84,9 +85,14 @@ class POINTSFEAT : public Feature<POINTSFEAT, GFPresMsg> {
     return GFFeatMsg{request.cmdType, GFFeatMsg::kFailed}.ToStr();
   }
 
-  // Without a file, a new one with `points`.
+  // Without a file, or with a damaged one, a new one that counts from 0.
   bool GetActivityPointInfo(ActivityPointInfo& points) {
-    return fs::exists(file_.path()) ? DecryptPointFile(points) : EncryptPointFile(points);
+    if (fs::exists(file_.path())) {
+      const int result = DecryptPointFile(points);
+      if (result != EncryptedFile::kDamaged) return result == EncryptedFile::kDone;
+      if (!PutDamagedAside(file_.path())) return false;
+    }
+    return EncryptPointFile(points = {});
   }
 
   bool AddActivityPoint(ActivityPointInfo& points, uint32_t activity) {
@@ -118,11 +124,14 @@ class POINTSFEAT : public Feature<POINTSFEAT, GFPresMsg> {
     return false;
   }
 
-  bool DecryptPointFile(ActivityPointInfo& points) {
+  int DecryptPointFile(ActivityPointInfo& points) {
     std::string text;
-    if (file_.Read(text) == EncryptedFile::kDone) return MakeInfoFromJson(text, points);
+    const int result = file_.Read(text);
+    if (result == EncryptedFile::kDone) {
+      return MakeInfoFromJson(text, points) ? EncryptedFile::kDone : EncryptedFile::kDamaged;
+    }
     TP_LOG(kModule, Failure, "Failed to decrypt point file:" << GetTalErrorCode(106));
-    return false;
+    return result;
   }
 
   // The identifier's bytes are no UTF-8, and this writer alone keeps them.
@@ -138,14 +147,10 @@ class POINTSFEAT : public Feature<POINTSFEAT, GFPresMsg> {
   }
 
   bool MakeInfoFromJson(const std::string& text, ActivityPointInfo& points) {
-    const auto json = ParseJson(text);
-    if (!json) {
-      TP_LOG(kModule, Failure, "Failed to parse the message");
-      return false;
-    }
-    ReadJson((*json)["USER_IDENTIFIER"], userIdentifier_);
-    ReadJson(*json, points);
-    return true;
+    return ParseMessage(kModule, text, [&](const Json::Value& json) {
+      ReadJson(json["USER_IDENTIFIER"], userIdentifier_);
+      ReadJson(json, points);
+    });
   }
 
   const EncryptedFile file_{ProductFolder() / "TLAP", EncryptedFile::kPlain};

@@ -45,7 +45,8 @@ void PerformedDates::_ReadLastPerformedDate() {
   const fs::path file = _GetPORecordFilePath();
   const auto text = file.empty() ? std::nullopt : ReadWholeFile(file);
   const auto entries = text ? ParseJson(*text) : std::nullopt;
-  if (!entries) return;
+  isDamaged_ = text && !(entries && entries->isArray());
+  if (!text || isDamaged_) return;
   for (const Json::Value& entry : *entries) {
     // One that was damaged costs only itself.
     AtBoundary(kModule, __func__, [&] {
@@ -57,7 +58,8 @@ void PerformedDates::_ReadLastPerformedDate() {
 
 void PerformedDates::_RecordLastPerformedDate(const std::string& serialNumber) {
   const fs::path file = _GetPORecordFilePath();
-  if (file.empty()) return;
+  if (file.empty() || (isDamaged_ && !PutDamagedAside(file))) return;
+  isDamaged_ = false;
   dates_[serialNumber] = _GetCurrentDateTime();
   Json::Value entries;
   for (const auto& [serial, date] : dates_) {

@@ -19,4 +19,5 @@ class PerformedDates {
 
  private:
   std::map<std::string, std::string> dates_;  // by serial number
+  bool isDamaged_ = false;                    // is the file that was read
 };
