@@ -181,10 +181,11 @@ TEST_F(Details, CleanUpFreesWhatItHasListed) {
 TEST_F(Details, CleanUpStrikesNoOtherVolume) {
   const std::string stick = DiskOf("flash") + "s1";
   const auto fileOnStick = [&] { return MountPoint(stick) / ".Trashes/501/file"; };
-  const std::pair<const char*, std::function<void()>> kEvents[] = {
-      {"another user lists another volume", [&] { List("disk1"); }},
+  const std::pair<const char*, std::function<void(const Json::Value&)>> kEvents[] = {
+      {"another user lists another volume", [&](auto&) { List("disk1"); }},
+      {"it has been carried out before", [&](auto& listed) { Purge("usb-nvme", listed); }},
       {"another stick gets the device name",
-       [] {
+       [](auto&) {
          Macctl("detach flash");
          Macctl("attach flash2 like=flash");
        }},
@@ -193,12 +194,42 @@ TEST_F(Details, CleanUpStrikesNoOtherVolume) {
     SCOPED_TRACE(event);
     MakeFile(fileOnStick(), 1000);
     const Json::Value listed = List(stick);
-    happens();
+    happens(listed);
     MakeFile(fileOnStick(), 1000);
     const Json::Value purged = Purge("usb-nvme", listed);
     EXPECT_EQ(purged["ERR_TYPE"], 2);
     EXPECT_EQ(purged["TOTAL_GAINED_FREE_SPACE"], 0);
     EXPECT_TRUE(fs::exists(fileOnStick()));
+  }
+}
+
+// The server hears of all drives, though telemetry must not disturb this feature.
+TEST_F(Details, AnUninstallationDuringACleanUpIsReportedWhole) {
+  const fs::path trash = MountPoint(DiskOf("flash") + "s1") / ".Trashes/501";
+  fs::create_directories(trash);
+  for (int i = 0; i < 100000; ++i) std::ofstream(trash / std::to_string(i));
+  const Json::Value listed = List(DiskOf("flash") + "s1");
+  Json::Value command;
+  command["DD_CMD_TYPE"] = 3;
+  command["DD_DISK_INDEX"] = byDisk_[DiskOf("flash")].index;
+  for (const Json::Value& handler : listed["CLEAN_HANDLE_INFO_LIST"]) {
+    command["CLEAN_SEL_INFO_LIST"].append(handler)["IS_STATE_FLAG"] = true;
+  }
+  product_.Order(command);
+
+  // As the uninstaller does.
+  const fs::path report = fs::path(Product::Libraries()) / "../../../DIDIRIROZ_EDI";
+  ReplaceFile(report, "");
+  EXPECT_TRUE(product_.Ends());
+  mac::NSTask reporter;
+  reporter.launchPath = Product::Libraries() / "Tools/uninstallreport/bin/uninstallreport";
+  ASSERT_TRUE(reporter.launch());
+  EXPECT_EQ(StatusOf(reporter), 0);
+  const Json::Value sent = ParseJson(control::Records("report").back()["body"].asString()).value();
+  for (const auto& [disk, known] : byDisk_) {
+    EXPECT_NE(sent["serialNumList"].asString().find(known.details["SERIAL"].asString()),
+              std::string::npos)
+        << sent;
   }
 }
 

@@ -159,6 +159,36 @@ TEST_P(Damaged, IsFoundAndRepairedAndNothingElseChanges) {
 INSTANTIATE_TEST_SUITE_P(Drive, Damaged, testing::Values("sata", "usb-sata", "usb-nvme"),
                          DriveName);
 
+// The drive is busy when the recovery writes. By the time it is ready, the sector holds new data.
+TEST(Recovery, LeavesWhatTheFileSystemHasWrittenMeanwhile) {
+  constexpr unsigned kSectors = 88550;
+  Diagnosis diagnosis({"usb-nvme"});
+  Macctl("drive usb-nvme sectors=88550 bad=100");
+  diagnosis.Rescan();
+  const unsigned disk = diagnosis.IndexOf("usb-nvme");
+  diagnosis.Order(kFullScan, disk);
+  EXPECT_EQ(diagnosis.Says(kFullScanEnded)["ERR_TYPE"], kFoundErrors);
+
+  control::SetClockSpeed(1);
+  const std::string write = "8A";
+  Macctl("fault drive.scsi usb-nvme status=8 times=always match=" + write);
+  diagnosis.Order(kRecoverFullScan, disk);
+  const auto isWritten = [&] {
+    const auto sent = SentTo("usb-nvme");
+    return std::any_of(sent.begin(), sent.end(),
+                       [&](const std::string& command) { return command.substr(0, 2) == write; });
+  };
+  while (!isWritten()) std::this_thread::sleep_for(1ms);
+  std::this_thread::sleep_for(300ms);
+  const Content content("usb-nvme");
+  content.Fill(kSectors);
+  Macctl("drive usb-nvme bad=");
+  Macctl("fault off");
+  diagnosis.Says(kFullScanRecovered);
+  EXPECT_EQ(diagnosis.Order(kRecoverFullScan, disk, kFullScanRecovered)["ERR_TYPE"], kDone);
+  EXPECT_THAT(content.Changed(kSectors), testing::IsEmpty());
+}
+
 // Its successor has damage at the same place, and the service knows nothing of it yet, or all.
 TEST(PulledDrive, LeavesItsFindingsToNobody) {
   Diagnosis diagnosis({"usb-sata"});

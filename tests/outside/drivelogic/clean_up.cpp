@@ -1,5 +1,7 @@
 // Caches and trash: what is listed is what a purge deletes, and nothing else ever is.
 
+#include <thread>
+
 #include "mac/control/control.h"
 #include "tests/outside/drivelogic/volume_files.h"
 #include "tests/support/macctl.h"
@@ -134,6 +136,31 @@ TEST_F(CleanUp, SparesAVolumeThatIsMountedInTheFoldersPlace) {
     EXPECT_EQ(Purge(handlers), DRIVELOGIC_DONE);
     for (const char* file : {"kept", "501/kept"}) EXPECT_TRUE(fs::exists(place / file)) << place;
   }
+}
+
+// Whoever may write on the volume can put one in a folder's place at any moment.
+TEST_F(CleanUp, NeverStrikesWhatALinkLeadsTo) {
+  const fs::path volume = MountPoint("disk3s1"), documents = volume / "Documents";
+  const fs::path letters[] = {documents / "letter", documents / "501/letter"};
+  for (const fs::path& letter : letters) MakeFile(letter, 100);
+  fs::create_directories(volume / ".Trashes/501");
+
+  std::atomic<bool> isOver = false;
+  std::thread stranger([&] {
+    while (!isOver) {
+      for (const char* folder : {".Trashes", ".Trashes/501"}) {
+        fs::rename(volume / folder, volume / "away");
+        fs::create_symlink(documents, volume / folder);
+        std::this_thread::yield();
+        fs::remove(volume / folder);
+        fs::rename(volume / "away", volume / folder);
+      }
+    }
+  });
+  for (int i = 0; i < 2000; ++i) Purge(List("disk3s1"));
+  isOver = true;
+  stranger.join();
+  for (const fs::path& letter : letters) EXPECT_TRUE(fs::exists(letter)) << letter;
 }
 
 TEST_F(CleanUp, PassesOverWhatLiesTooDeep) {

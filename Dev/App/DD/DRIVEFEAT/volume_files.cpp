@@ -62,6 +62,7 @@ FeatureAnswer DRIVEFEAT::_ExecutePurgeCleanHandleInfo(DDPresMsg& request) {
   }
   std::vector<VolumeBytes> freed;
   const uint32_t result = logic_->PurgeCleanHandlers(selection, freed);
+  logic_->DeactivateCleanHandlers();  // the same command again would delete what nobody has seen
   if (result != DRIVELOGIC_DONE) TP_LOG(kModule, Failure, "Disk Clean Handler Purge Failed.");
 
   // Something may have been freed all the same.
@@ -70,7 +71,6 @@ FeatureAnswer DRIVEFEAT::_ExecutePurgeCleanHandleInfo(DDPresMsg& request) {
     answer.gainedSpace += one.bytes;
     UpdateFreeSpace(request.diskIndex, one);
   }
-  logic_->DeactivateCleanHandlers();
   return answer.ToStr();
 }
 
