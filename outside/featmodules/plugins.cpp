@@ -12,12 +12,14 @@
 #include "mac/clock.h"
 #include "outside/featmodules/messages.h"
 
+using std::chrono::milliseconds;
 using std::chrono::seconds;
 
 namespace {
 
 constexpr wchar_t kModule[] = L"FEATMODULES";
 constexpr seconds kPatience{60}, kPatienceAtEnd{30};
+constexpr milliseconds kLook{500};  // how often a plug-in that is to end is asked whether it can
 
 constexpr const char* kBackup = product::FeatureId("BR");
 
@@ -42,7 +44,7 @@ bool OvertakesOthers(const std::string& featureId, const std::string& json) {
 enum class Stage {
   kMaking,
   kServing,
-  kClosing,  // takes no commands; serves again if the running one takes too long
+  kClosing,  // serves on until no command runs; for good, if that takes too long
   kEnding,
   kLeft,   // its end has failed: nobody knows what of it still runs
   kGone,   // the thread has nothing more to do, the library can be freed
@@ -73,7 +75,6 @@ struct PlugIn {
 
   void Close() {
     if (stage == Stage::kServing) stage = Stage::kClosing;
-    commands.clear();
     wake.notify_all();
   }
 
@@ -81,17 +82,13 @@ struct PlugIn {
     AtBoundary(kModule, "ProcessCmd", 2, [&] { return object->ProcessCmd(command.c_str()); });
   }
 
-  // Runs the commands of a queue as they come, until the plug-in is at this stage.
-  void RunAll(std::unique_lock<std::mutex>& lock, std::deque<std::string>& queue, Stage last) {
-    for (;;) {
-      wake.wait(lock, [&] { return stage >= last || !queue.empty(); });
-      if (queue.empty()) return;
-      const std::string command = std::move(queue.front());
-      queue.pop_front();
-      lock.unlock();
-      Run(command);
-      lock.lock();
-    }
+  void RunNext(std::unique_lock<std::mutex>& lock, std::deque<std::string>& queue) {
+    if (queue.empty()) return;
+    const std::string command = std::move(queue.front());
+    queue.pop_front();
+    lock.unlock();
+    Run(command);
+    lock.lock();
   }
 };
 
@@ -127,16 +124,10 @@ int PlugIns::Unload(unsigned feature) {
   Lock lock(mutex_);
   while (const auto plugin = Find(lock, feature)) {
     if (plugin->givenUp) return 2;
-    if (plugin->stage == Stage::kServing) {
-      Hold(*plugin);
-      plugin->Close();
-    }
+    plugin->Close();
     const auto ending = [&] { return plugin->stage == Stage::kEnding || plugin->Settled(); };
     if (!mac::AwaitOther(changed_, lock, kPatience, ending)) {
-      if (plugin->stage == Stage::kClosing) {
-        plugin->stage = Stage::kServing;
-        TakeUp(*plugin);
-      }
+      if (plugin->stage == Stage::kClosing) plugin->stage = Stage::kServing;
       changed_.notify_all();
       return 2;
     }
@@ -153,7 +144,8 @@ int PlugIns::Send(const std::string& featureId, const std::string& json) {
   const bool overtakes = OvertakesOthers(featureId, json);
   const Lock lock(mutex_);
   for (const auto& [feature, plugin] : plugins_) {
-    if (plugin->stage != Stage::kServing || plugin->id != featureId) continue;
+    const bool serves = plugin->stage == Stage::kServing || plugin->stage == Stage::kClosing;
+    if (!serves || plugin->id != featureId) continue;
     (overtakes ? plugin->stops : plugin->commands).push_back(json);
     plugin->wake.notify_all();
     return 1;
@@ -174,14 +166,15 @@ void PlugIns::TakeUp(PlugIn& plugin) {
   auto away = held_.extract(plugin.feature);
   if (away.empty() || away.mapped().id != plugin.id) return;
   plugin.commands = std::move(away.mapped().commands);
-  plugin.wake.notify_all();
 }
 
 bool PlugIns::End() {
   Lock lock(mutex_);
+  isEnd_ = true;
   std::vector<unsigned> features;
   for (const auto& [feature, plugin] : plugins_) {
     features.push_back(feature);
+    plugin->commands.clear();
     if (plugin->id == kBackup) plugin->stops.push_back(StopOf(kBackup));
     plugin->Close();
   }
@@ -244,18 +237,42 @@ void PlugIns::Serve(PlugIn& plugin) {
   if (plugin.id == kBackup) {
     stops = std::thread([&] {
       Lock lock(mutex_);
-      plugin.RunAll(lock, plugin.stops, Stage::kEnding);
+      while (plugin.stage < Stage::kEnding || !plugin.stops.empty()) {
+        plugin.RunNext(lock, plugin.stops);
+        plugin.wake.wait(lock,
+                         [&] { return plugin.stage >= Stage::kEnding || !plugin.stops.empty(); });
+      }
     });
   }
   {
     Lock lock(mutex_);
-    plugin.RunAll(lock, plugin.commands, Stage::kClosing);
+    while (!MayEnd(lock, plugin)) {
+      const bool isClosing = plugin.stage == Stage::kClosing;
+      mac::WaitFor(plugin.wake, lock, isClosing ? kLook : milliseconds::max(), [&] {
+        return !plugin.commands.empty() || isEnd_ || isClosing != (plugin.stage == Stage::kClosing);
+      });
+      plugin.RunNext(lock, plugin.commands);
+    }
+    Hold(plugin);
     plugin.stage = Stage::kEnding;
     plugin.wake.notify_all();
     changed_.notify_all();
   }
   if (stops.joinable()) stops.join();
   if (const char* stop = StopOf(plugin.id)) plugin.Run(stop);
+}
+
+// Whether a plug-in is to end, and nothing runs any more that this would cut off. At the very end
+// nobody looks at that.
+bool PlugIns::MayEnd(Lock& lock, const PlugIn& plugin) {
+  if (isEnd_) return true;
+  if (plugin.stage != Stage::kClosing) return false;
+  lock.unlock();
+  const bool isAtRest = AtBoundary(kModule, __func__, true, [&] {
+    return plugin.object->RequestToCompleteJobToFEATPOLICY() == 1;
+  });
+  lock.lock();
+  return isEnd_ || (isAtRest && plugin.stage == Stage::kClosing);
 }
 
 // The feature's plug-in, if it has one. One that has gone is freed first.

@@ -1,6 +1,7 @@
 // The feature plug-ins, each with a thread of its own.
 //
-// A plug-in is made, wired, commanded and released on its thread, one command after another. The
+// A plug-in is made, wired, commanded and released on its thread, one command after another. What
+// takes long goes on beside, on threads of the plug-in's own; it isn't exchanged under that. The
 // thread ends before the library is freed: objects that the plug-in keeps for a thread need its
 // code until then.
 
@@ -46,12 +47,14 @@ class PlugIns {
   bool Make(PlugIn&);
   bool Enter(PlugIn&, const char* id);
   void Serve(PlugIn&);
+  bool MayEnd(Lock&, const PlugIn&);
   std::shared_ptr<PlugIn> Find(Lock&, unsigned feature);
   void Free(Lock&, PlugIn&);
 
   IFeatCommonObjs& lent_;
   std::mutex mutex_;  // guards the table and all that is in it
   std::condition_variable changed_;
+  bool isEnd_ = false;
   std::map<unsigned, std::shared_ptr<PlugIn>> plugins_;  // by feature number,
   std::map<unsigned, Held> held_;                        // and so are these
 };

@@ -61,11 +61,11 @@ class FEATMODULES {
   // Different features may be loaded at the same time.
   virtual int LoadModule(unsigned featureNumber, const char* loadName) = 0;
 
-  // For an exchange of the plug-in's files. Waits up to 60 s for the running command. Those behind
-  // it, and all that come meanwhile, wait for the next LoadModule, and are dropped if that fails. 1,
-  // also when nothing was loaded: the files may be replaced. 2 when the wait ran out, and the
-  // plug-in goes on working; also for one that doesn't come to its end, which then keeps its feature
-  // number.
+  // For an exchange of the plug-in's files. Waits up to 60 s for the commands that run; those that
+  // take long don't keep others waiting meanwhile. What hasn't begun then, and all that comes
+  // later, waits for the next LoadModule, and is dropped if that fails. 1, also when nothing was
+  // loaded: the files may be replaced. 2 when the wait ran out, and the plug-in goes on working;
+  // also for one that doesn't come to its end, which then keeps its feature number.
   virtual int UnloadModule(unsigned featureNumber) = 0;
 
   // Queues a copy of the command for the plug-in whose identifier is exactly `featureId`: 1. 2 when

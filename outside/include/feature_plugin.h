@@ -54,6 +54,7 @@ class IFeatCommonObj {
   virtual bool GetRespIsVisibleReq() = 0;
   virtual void SetFeatCommObj(IFeatCommonObjs* objects) = 0;
   virtual void InjectHOSTOPSObjToBL() = 0;
+  // 1; 2 while a command still runs beside the others, and the plug-in had better not be exchanged.
   virtual int RequestToCompleteJobToFEATPOLICY() = 0;
   virtual int SendResponseToFEATMODULES() = 0;
   virtual int AskToFEATPOLICY() = 0;

@@ -14,19 +14,28 @@
 //   };
 //
 // A message has `bool Parse(const std::string&)` and the command's number, `cmdType`. Its handler
-// may take it as a plain reference, and change it or wipe what is secret.
+// may take it as a plain reference, and change it. One that carries secrets wipes itself: it may
+// be moved to another thread, and goes when the command has ended.
+//
+// Commands run on the plug-in's thread, one after another, so each must be short. For those that
+// aren't, the table says how they work (`Pace`), and the frame gives them threads of their own:
+//
+//   {{DPPresMsg::kShowLayout, {&PARTFEAT::ShowLayout, Pace::kLong}},
+//    {DPPresMsg::kInitialize, {&PARTFEAT::ChangeDisk, Pace::kChange}}}
+//
+// Their handlers run beside each other and beside the short ones: they guard what they share, and
+// make the logic objects that they need for themselves.
 //
 // The feature is marked as running from the policy's permission until the handler ends, however it
-// ends. A handler that starts a thread for a long job answers at once, and the thread pushes what
-// comes later: `Notify` may be called from any thread. The object's destructor ends such threads.
-//
-// Commands come one after another, but for the backup's stop, which runs beside the others: so
-// nothing here belongs to one command alone.
+// ends. A handler may also leave a job to a thread of the plug-in, which pushes what comes later:
+// `Notify` may be called from any thread. The object's destructor ends such threads.
 
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <utility>
@@ -34,6 +43,14 @@
 #include "Dev/App/FeatCommon/feat_common.h"
 #include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/boundary.h"
+#include "Dev/Foun/job_queue.h"
+
+// How a command works.
+enum class Pace {
+  kShort,   // all others wait for it
+  kLong,    // may wait for an administrator, a drive or a program: behind the long ones of its line
+  kChange,  // changes a drive and takes long: begins at once, or is refused while another one runs
+};
 
 // What a command has come to. A text is enough for the usual answer.
 struct FeatureAnswer {
@@ -54,7 +71,7 @@ struct FeatureAnswer {
 template <class PlugIn, class Request>
 class Feature : public FeatCommonBaseObj {
  public:
-  // 1, or 2 when the command was refused.
+  // 1, or 2 when the command was refused. A long one is only accepted then.
   int ProcessCmd(const char* json) override {
     return AtBoundary(module_, __func__, 2, [&] {
       Request request;
@@ -64,8 +81,29 @@ class Feature : public FeatCommonBaseObj {
     });
   }
 
+  // 2 also while a long command runs or waits.
+  int RequestToCompleteJobToFEATPOLICY() override {
+    return longCommands_ > 0 ? 2 : FeatCommonBaseObj::RequestToCompleteJobToFEATPOLICY();
+  }
+
+  // Long commands use the plug-in's members, so they end before those go. What waits is dropped.
+  void Release() override {
+    isEnd_ = true;
+    changes_.Close();
+    for (auto& [name, line] : lines_) line.Close();
+    FeatCommonBaseObj::Release();
+  }
+
  protected:
-  using Commands = std::map<uint32_t, std::function<FeatureAnswer(PlugIn&, Request&)>>;
+  struct Handler {
+    Handler() = default;
+    template <class Function>
+    Handler(Function run, Pace pace = Pace::kShort) : run(std::move(run)), pace(pace) {}
+
+    std::function<FeatureAnswer(PlugIn&, Request&)> run;
+    Pace pace = Pace::kShort;
+  };
+  using Commands = std::map<uint32_t, Handler>;
 
   // `module` is the plug-in's word in the log, `unreadable` what it says of a text that is no
   // command.
@@ -80,12 +118,17 @@ class Feature : public FeatCommonBaseObj {
   // The handler of commands that aren't in the table.
   virtual FeatureAnswer Unknown(const Request&) { return FeatureAnswer::kRefused; }
 
+  // In which line a long command waits. Lines don't wait for each other.
+  virtual unsigned LineOf(const Request&) const { return 0; }
+
   // All that is done for a command that has been read. A plug-in may do something before, or call
   // it on another thread.
   virtual int Process(Request& request) {
-    const FeatureAnswer answer = Run(request);
-    if (answer.kind == FeatureAnswer::kRefused) return Refuse(&request);
-    Push(answer);
+    const auto row = commands_.find(static_cast<uint32_t>(request.cmdType));
+    const Pace pace = row == commands_.end() ? Pace::kShort : row->second.pace;
+    if (pace == Pace::kShort) return Finish(request, Run(request));
+    if (pace == Pace::kChange && isChanging_.exchange(true)) return Refuse(&request);
+    RunBeside(request, pace);
     return 1;
   }
   int Refuse(const Request* request) {
@@ -116,15 +159,51 @@ class Feature : public FeatCommonBaseObj {
     Feature& feature;
   };
 
+  // A long command, from its acceptance until its handler has ended.
+  struct Accepted {
+    Accepted(Feature& feature, Pace pace) : feature(feature), pace(pace) {
+      ++feature.longCommands_;
+    }
+    ~Accepted() {
+      if (pace == Pace::kChange) feature.isChanging_ = false;
+      --feature.longCommands_;
+    }
+    Feature& feature;
+    const Pace pace;
+  };
+
+  // Takes the request with it.
+  void RunBeside(Request& request, Pace pace) {
+    auto accepted = std::make_shared<Accepted>(*this, pace);
+    JobQueue& queue = pace == Pace::kChange
+                          ? changes_
+                          : lines_.try_emplace(LineOf(request), module_).first->second;
+    auto own = std::make_shared<Request>(std::move(request));
+    queue.Start([this, accepted = std::move(accepted), own = std::move(own)]() mutable {
+      if (isEnd_) return;
+      const FeatureAnswer answer = Run(*own);
+      accepted.reset();  // who hears the answer may order the next change
+      Finish(*own, answer);
+    });
+  }
+
+  int Finish(const Request& request, const FeatureAnswer& answer) {
+    if (answer.kind == FeatureAnswer::kRefused) return Refuse(&request);
+    Push(answer);
+    return 1;
+  }
+
   FeatureAnswer Run(Request& request) {
     if (AskToFEATPOLICY() != 1) return FeatureAnswer::kRefused;
     const Running running(*this);
     const FeatureAnswer answer = AtBoundary(module_, "ProcessCmd", FeatureAnswer::kRefused, [&] {
       const auto row = commands_.find(static_cast<uint32_t>(request.cmdType));
       if (row == commands_.end()) return Unknown(request);
-      return row->second(static_cast<PlugIn&>(*this), request);
+      return row->second.run(static_cast<PlugIn&>(*this), request);
     });
-    return RequestToCompleteJobToFEATPOLICY() == 1 ? answer : FeatureAnswer::kRefused;
+    // The policy is asked alone: whatever else runs is no reason to refuse this one.
+    const bool isAllowed = FeatCommonBaseObj::RequestToCompleteJobToFEATPOLICY() == 1;
+    return isAllowed ? answer : FeatureAnswer::kRefused;
   }
 
   void Push(const FeatureAnswer& answer) {
@@ -137,4 +216,9 @@ class Feature : public FeatCommonBaseObj {
   const Commands commands_;
   const std::string unreadable_;
   std::mutex mutex_;  // guards the last answer while a command is answered beside another
+
+  std::atomic<int> longCommands_ = 0;  // that run or wait
+  std::atomic<bool> isChanging_ = false, isEnd_ = false;
+  JobQueue changes_{module_};  // the next one only waits until the last one's answer is pushed
+  std::map<unsigned, JobQueue> lines_;  // the plug-in's thread's own
 };

@@ -1,6 +1,7 @@
 // Loading, commanding and ending plug-ins.
 
 #include <atomic>
+#include <future>
 #include <thread>
 
 #include "Dev/Foun/ProductData/features.h"
@@ -78,14 +79,40 @@ INSTANTIATE_TEST_SUITE_P(, Misbehaving,
                            return name;
                          });
 
-// A backup that waits for another one to end would shut its own stop out.
+// An administrator may have to answer first. Others are served until then.
+TEST_F(Modules, APlugInIsNotExchangedUnderALongCommand) {
+  control::SetClockSpeed(30);
+  ASSERT_EQ(Load(4, "drive"), 1);
+  EXPECT_TRUE(Answers("drive", "long"));
+  auto unloaded = std::async([&] { return modules->UnloadModule(4); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_TRUE(Answers("drive", "one"));
+  EXPECT_EQ(unloaded.get(), 2);
+  EXPECT_TRUE(Answers("drive", "two"));
+
+  unloaded = std::async([&] { return modules->UnloadModule(4); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_TRUE(Answers("drive", "short"));
+  EXPECT_EQ(unloaded.get(), 1);
+}
+
+// A backup that waits for another one to end would shut its own stop out, also when the plug-in is
+// to be exchanged.
 TEST_F(Modules, AStopOvertakesTheBackup) {
   const std::string backup = product::FeatureId("BR"), stop = R"({"BR_CMD_TYPE":9})";
-  ASSERT_EQ(Load(21, backup), 1);
-  modules->SendP2FMessage(backup.c_str(), "wait");
-  modules->SendP2FMessage(backup.c_str(), stop.c_str());
-  EXPECT_TRUE(Await([&] { return received[backup].size() == 2; }));
-  EXPECT_THAT(received[backup], ElementsAre(stop, "wait"));
+  for (const bool isExchanged : {false, true}) {
+    received.clear();
+    ASSERT_EQ(Load(21, backup), 1);
+    modules->SendP2FMessage(backup.c_str(), "wait");
+    auto unloaded = std::async([&] { return isExchanged ? modules->UnloadModule(21) : 1; });
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    modules->SendP2FMessage(backup.c_str(), stop.c_str());
+    EXPECT_TRUE(Await([&] { return received[backup].size() >= 2; }));
+    EXPECT_THAT(std::vector(received[backup].begin(), received[backup].begin() + 2),
+                ElementsAre(stop, "wait"));
+    EXPECT_EQ(unloaded.get(), 1);
+    modules->UnloadModule(21);
+  }
 }
 
 // Their own end waits for work that may take hours.

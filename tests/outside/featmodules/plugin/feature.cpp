@@ -1,7 +1,8 @@
 // A feature plug-in for tests. Its identifier is the name of its file, and it pushes each command
-// back; "wait" waits for a command of the type 9. A name such as "hangs-command" says what it does
-// wrong, and when: while it is made, in each command, or at its end. What hangs goes on using all
-// that it was lent, and keeps the first drive.
+// back; "wait" waits for a command of the type 9, and "long" goes on beside the others until
+// "short" comes. A name such as "hangs-command" says what it does wrong, and when: while it is
+// made, in each command, or at its end. What hangs goes on using all that it was lent, and keeps
+// the first drive.
 
 #include <dlfcn.h>
 
@@ -37,6 +38,7 @@ class TestFeature : public PlainFeature {
       std::unique_lock lock(mutex_);
       changed_.wait(lock, [&] { return stopped_; });
     }
+    if (command == "long" || command == "short") isBusy_ = command == "long";
     PushMessageToFEATMODULES(GetRespGUID(), json, true);
     if (command.find(":9") != std::string::npos) {
       const std::lock_guard lock(mutex_);
@@ -45,6 +47,7 @@ class TestFeature : public PlainFeature {
     }
     return 1;
   }
+  int RequestToCompleteJobToFEATPOLICY() override { return isBusy_ ? 2 : 1; }
   void Release() override {
     Misbehave("end");
     delete this;
@@ -73,6 +76,7 @@ class TestFeature : public PlainFeature {
   std::mutex mutex_;
   std::condition_variable changed_;
   bool stopped_ = false;
+  bool isBusy_ = false;
 };
 
 }  // namespace
