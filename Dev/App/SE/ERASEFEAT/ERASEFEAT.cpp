@@ -21,19 +21,21 @@ extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
 ERASEFEAT::ERASEFEAT()
     : Feature(kModule, {{SEPresMsg::kListUSBDisks, &ERASEFEAT::ListUSBDisks},
                         {SEPresMsg::kMakeUSB, &ERASEFEAT::MakeUSB},
-                        {SEPresMsg::kEraseRIRA, &ERASEFEAT::EraseRIRA},
-                        {SEPresMsg::kRelinkRIRA, &ERASEFEAT::RelinkRIRA}}),
-      logic_(LoadObject<CreateSecureEraseFunction>("ERASELOGIC", "CreateNew_SecureErase")) {
-  if (!logic_) {
-    TP_LOG(kModule, Failure, "Failed to make Secure Delete BL");
-    return;
-  }
-  logic_->SetProgressCallBackFunc([this](unsigned char value) { _UpdateSEProgress(value); });
-}
+                        {SEPresMsg::kEraseRIRA, {&ERASEFEAT::EraseRIRA, Pace::kChange}},
+                        {SEPresMsg::kRelinkRIRA, {&ERASEFEAT::RelinkRIRA, Pace::kChange}}}) {}
 
-void ERASEFEAT::InjectHOSTOPSObjToBL() {
-  if (logic_) return logic_->SetHOSTOPS(host_->GetCPLManager());
-  TP_LOG(kModule, Failure, "BL Object is null");
+// For one command: an erase may run beside it.
+Loaded<IERASELOGIC> ERASEFEAT::NewLogic(uint8_t diskIndex) {
+  auto logic = LoadObject<CreateSecureEraseFunction>("ERASELOGIC", "CreateNew_SecureErase");
+  if (!logic) {
+    TP_LOG(kModule, Failure, "Failed to make Secure Delete BL");
+    return logic;
+  }
+  logic->SetHOSTOPS(host_->GetCPLManager());
+  logic->SetZOR(host_->GetZORManager(), host_->GetDevIndexList());
+  logic->SetProgressCallBackFunc(
+      [this, diskIndex](unsigned char value) { _UpdateSEProgress(diskIndex, value); });
+  return logic;
 }
 
 FeatureAnswer ERASEFEAT::Refusal(const SEPresMsg*) {
@@ -46,25 +48,26 @@ std::string ERASEFEAT::ListUSBDisks(const SEPresMsg& request) {
   SEFeatMsg answer;
   answer.type = SEFeatMsg::kUSBDisks;
   answer.diskIndex = request.diskIndex;
-  const bool listed = logic_ && logic_->GetUSBDiskList() == 1;
-  for (unsigned char i = 0; listed && i < logic_->GetUSBDiskCount(); ++i) {
-    answer.usbDisks.push_back({JsonUtility::BytesOf(logic_->GetUSBDriveInfo(i)),
-                               JsonUtility::BytesOf(logic_->GetUSBDriveLabel(i)),
-                               logic_->GetPhysicalDriveNum(i)});
+  const auto logic = NewLogic(request.diskIndex);
+  const bool listed = logic && logic->GetUSBDiskList() == 1;
+  for (unsigned char i = 0; listed && i < logic->GetUSBDiskCount(); ++i) {
+    answer.usbDisks.push_back({JsonUtility::BytesOf(logic->GetUSBDriveInfo(i)),
+                               JsonUtility::BytesOf(logic->GetUSBDriveLabel(i)),
+                               logic->GetPhysicalDriveNum(i)});
   }
   return answer.ToStr();
 }
 
 FeatureAnswer ERASEFEAT::MakeUSB(const SEPresMsg& request) {
-  if (!logic_) return FeatureAnswer::kRefused;
-  currentDisk_ = request.diskIndex;
+  const auto logic = NewLogic(request.diskIndex);
+  if (!logic) return FeatureAnswer::kRefused;
   TP_LOG_AS(kCommand, kModule, Info,
             "Make USB start requested. [DISK " << unsigned{request.diskIndex} << "]");
   if (!IsDiskIndex("Make USB : ", request.diskIndex)) return FeatureAnswer::kRefused;
 
   SEFeatMsg answer;
   answer.diskIndex = request.diskIndex;
-  const int result = logic_->MakeUSB(request.usbDriveLetter.c_str(), request.isUefiSupported);
+  const int result = logic->MakeUSB(request.usbDriveLetter.c_str(), request.isUefiSupported);
   if (result == 1) {
     TP_LOG_AS(kCommand, kModule, Info, "Make USB completed");
     answer.type = SEFeatMsg::kUSBMade;
@@ -78,15 +81,15 @@ FeatureAnswer ERASEFEAT::MakeUSB(const SEPresMsg& request) {
 }
 
 FeatureAnswer ERASEFEAT::EraseRIRA(const SEPresMsg& request) {
-  if (!logic_) return FeatureAnswer::kRefused;
-  currentDisk_ = request.diskIndex;
+  const auto logic = NewLogic(request.diskIndex);
+  if (!logic) return FeatureAnswer::kRefused;
   TP_LOG_AS(kCommand, kModule, Info,
             "Erase RIRA start requested. [DISK " << unsigned{request.diskIndex} << "]");
   if (!IsDiskIndex("Erase RIRA: ", request.diskIndex)) return FeatureAnswer::kRefused;
 
   Outcome outcome = {SEFeatMsg::kNotErased, SEFeatMsg::kNoDetail};
   if (const auto drive = WholeDrive::At(*host_, request.diskIndex)) {
-    outcome = Erase(*drive, request.diskIndex);
+    outcome = Erase(*logic, *drive, request.diskIndex);
     if (outcome.type == SEFeatMsg::kErased && request.isReformatWanted)
       outcome = Reformat(*drive, request.diskIndex);
   }
@@ -99,7 +102,8 @@ FeatureAnswer ERASEFEAT::EraseRIRA(const SEPresMsg& request) {
 
 // Whoever writes to a volume meanwhile would be told that his files are safe. All drives but the
 // USB-NVMe ones refuse anyway: their volumes stay.
-ERASEFEAT::Outcome ERASEFEAT::Erase(const WholeDrive& drive, uint8_t diskIndex) {
+ERASEFEAT::Outcome ERASEFEAT::Erase(IERASELOGIC& logic, const WholeDrive& drive,
+                                    uint8_t diskIndex) {
   std::optional<UnmountedDisk> disk;
   if (host_->GetDIM()->GetIntfTypeOfDev(diskIndex) == DIM_USB_NVME) {
     disk.emplace(drive, *host_->GetCPLManager());
@@ -108,8 +112,7 @@ ERASEFEAT::Outcome ERASEFEAT::Erase(const WholeDrive& drive, uint8_t diskIndex) 
       return {SEFeatMsg::kNotErased, SEFeatMsg::kNoDetail};
     }
   }
-  logic_->SetZOR(host_->GetZORManager(), host_->GetDevIndexList());
-  const int result = logic_->EraseRIRA(diskIndex);
+  const int result = logic.EraseRIRA(diskIndex);
   if (result != IERASELOGIC::kErased) {
     TP_LOG_AS(kCommand, kModule, Failure, "Erase RIRA failed, err code:" << result);
     return {SEFeatMsg::kNotErased,
@@ -173,11 +176,11 @@ bool ERASEFEAT::IsDiskIndex(const char* what, uint8_t diskIndex) const {
   return false;
 }
 
-void ERASEFEAT::_UpdateSEProgress(unsigned char progress) {
+void ERASEFEAT::_UpdateSEProgress(uint8_t diskIndex, unsigned char progress) {
   SEFeatMsg message;
   message.type = SEFeatMsg::kProgress;
   message.progress = progress;
-  message.diskIndex = currentDisk_;
+  message.diskIndex = diskIndex;
   const std::string text = message.ToStr();
   Keep(text);
   Notify(text);

@@ -1,7 +1,7 @@
 // The feature for secure erase: of the maker's portable drives, which can then be formatted anew.
 //
-// An erase blocks the feature's thread until the drive has answered, and a reformat until the drive
-// is back on the bus and the administrator has answered. No drive is claimed meanwhile.
+// An erase takes until the drive has answered, and a reformat until the drive is back on the bus
+// and the administrator has answered. No drive is claimed meanwhile.
 
 #pragma once
 
@@ -17,7 +17,6 @@ class ERASEFEAT : public Feature<ERASEFEAT, SEPresMsg> {
  public:
   ERASEFEAT();
   const char* GetRespGUID() override { return product::FeatureId("SE"); }
-  void InjectHOSTOPSObjToBL() override;
 
  private:
   FeatureAnswer Refusal(const SEPresMsg*) override;
@@ -32,12 +31,11 @@ class ERASEFEAT : public Feature<ERASEFEAT, SEPresMsg> {
     SEFeatMsg::Answer type;
     SEFeatMsg::Error error;
   };
-  Outcome Erase(const WholeDrive& drive, uint8_t diskIndex);
+  Outcome Erase(IERASELOGIC& logic, const WholeDrive& drive, uint8_t diskIndex);
   Outcome Reformat(const WholeDrive& drive, uint8_t diskIndex);
 
   bool IsDiskIndex(const char* what, uint8_t diskIndex) const;
-  void _UpdateSEProgress(unsigned char progress);
+  void _UpdateSEProgress(uint8_t diskIndex, unsigned char progress);
 
-  uint8_t currentDisk_ = 255;  // of the running command, for its progress
-  Loaded<IERASELOGIC> logic_;  // empty when it could not be loaded
+  Loaded<IERASELOGIC> NewLogic(uint8_t diskIndex);  // empty: logged
 };
