@@ -27,6 +27,8 @@ void SetClock(Time);
 void SetClockSpeed(int factor);
 void SetIdentity(const std::string& team,
                  const std::string& identifier);  // of this process; empty: unsigned
+// A user of this short name, whom MAC_USER then names; or another home for one whom there is.
+void AddUser(const std::string& name, const std::string& home = "");
 pid_t AddProcess(const std::string& user, const std::string& path);
 void Reboot();
 void Sign(const std::string& path, const std::string& team, const std::string& identifier);

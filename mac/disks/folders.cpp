@@ -173,11 +173,14 @@ void RemoveVolumes(const std::string& tag) {
 
 void RemoveLostVolumes() {
   std::error_code failed;
+  const auto isGone = [&](const std::string& machine) {  // and not only another's, out of our sight
+    return fs::status(machine, failed).type() == fs::file_type::not_found;
+  };
   std::vector<std::string> lost;
   for (const auto& folder : fs::directory_iterator(disks::kResting, failed)) {
     std::string machine;
     std::getline(std::ifstream(folder.path() / "machine"), machine);
-    if (!machine.empty() && !fs::exists(machine)) lost.push_back(folder.path().filename());
+    if (!machine.empty() && isGone(machine)) lost.push_back(folder.path().filename());
   }
   for (const std::string& tag : lost) RemoveVolumes(tag);
 }

@@ -17,11 +17,18 @@ namespace {
 using disks::Entry;
 using disks::Picture;
 
+bool KnowsOwners(const std::string& kind) { return kind == "apfs" || kind == "hfs"; }
+
 StatFs Told(const Picture& now, const Entry& disk) {
   const disks::VolumeRow& volume = *disk.medium->volume;
-  return {"/dev/" + disk.medium->name, disk.medium->MountPoint(), volume.kind,
-          now.state.Total(volume),     now.state.Free(volume),    volume.Is("readonly"),
-          volume.Is("hidden")};
+  return {"/dev/" + disk.medium->name,
+          disk.medium->MountPoint(),
+          volume.kind,
+          now.state.Total(volume),
+          now.state.Free(volume),
+          volume.Is("readonly"),
+          volume.Is("hidden"),
+          volume.Is("noowners") || !KnowsOwners(volume.kind)};
 }
 
 std::vector<const Entry*> Mounted(const Picture& now) {

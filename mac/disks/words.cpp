@@ -122,7 +122,7 @@ Value ChangeVolume(const Arguments& arguments) {
       } else if (key == "free") {
         SetFree(state, volume, machine::Number(options, key));
       } else if (key == "encrypted" || key == "locked" || key == "readonly" || key == "hidden" ||
-                 key == "inaccessible" || key == "busy") {
+                 key == "inaccessible" || key == "busy" || key == "noowners") {
         volume.flags.erase(key);
         if (machine::Number(options, key)) volume.flags.insert(key);
       } else {
@@ -198,7 +198,8 @@ Value ShowMounts(const Arguments&) {
                                 {"size", volume.size},
                                 {"free", volume.free},
                                 {"readonly", volume.readOnly},
-                                {"hidden", volume.hidden}}));
+                                {"hidden", volume.hidden},
+                                {"noowners", volume.ignoresOwnership}}));
   }
   return rows;
 }

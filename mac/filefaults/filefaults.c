@@ -18,8 +18,8 @@
 #include <sys/uio.h>
 #include <unistd.h>
 
-enum Kind { kNone, kOpen, kRead, kWrite, kClose, kRename, kRemove, kMkdir };
-static const char* const kKinds[] = {"",      "open",   "read",   "write",
+enum Kind { kNone, kOpen, kList, kRead, kWrite, kClose, kRename, kRemove, kMkdir };
+static const char* const kKinds[] = {"",      "open",   "list",   "read", "write",
                                      "close", "rename", "remove", "mkdir"};
 
 static struct {
@@ -146,6 +146,9 @@ OPENS_STREAM(FILE, fopen, (const char* path, const char* mode), (path, mode))
 OPENS_STREAM(FILE, fopen64, (const char* path, const char* mode), (path, mode))
 OPENS_STREAM(DIR, opendir, (const char* path), (path))
 
+CALL(kList, FileIsBelow(dirfd(folder)), NULL, struct dirent*, readdir, (DIR * folder), (folder))
+CALL(kList, FileIsBelow(dirfd(folder)), NULL, struct dirent64*, readdir64, (DIR * folder), (folder))
+
 FILE_CALL(kRead, ssize_t, read, (int file, void* to, size_t size), (file, to, size))
 FILE_CALL(kRead, ssize_t, readv, (int file, const struct iovec* to, int count), (file, to, count))
 FILE_CALL(kRead, ssize_t, pread, (int file, void* to, size_t size, off_t at), (file, to, size, at))
@@ -170,10 +173,15 @@ FILE_CALL(kWrite, int, ftruncate, (int file, off_t size), (file, size))
 FILE_CALL(kWrite, int, ftruncate64, (int file, off64_t size), (file, size))
 FILE_CALL(kWrite, int, fsync, (int file), (file))
 FILE_CALL(kWrite, int, fdatasync, (int file), (file))
+FILE_CALL(kWrite, int, syncfs, (int file), (file))
+FILE_CALL(kWrite, int, fchmod, (int file, mode_t mode), (file, mode))
 FILE_CALL(kWrite, int, futimens, (int file, const struct timespec times[2]), (file, times))
 CALL(kWrite, PathIsBelow(folder, path), -1, int, utimensat,
      (int folder, const char* path, const struct timespec times[2], int flags),
      (folder, path, times, flags))
+CALL(kWrite, PathIsBelow(folder, path), -1, int, fchmodat,
+     (int folder, const char* path, mode_t mode, int flags), (folder, path, mode, flags))
+PATH_CALL(kWrite, chmod, (const char* path, mode_t mode), (path, mode))
 PATH_CALL(kWrite, truncate, (const char* path, off_t size), (path, size))
 CALL(kWrite, FileIsBelow(fileno(stream)), 0, size_t, fwrite,
      (const void* from, size_t size, size_t count, FILE* stream), (from, size, count, stream))
@@ -189,10 +197,15 @@ PATH_CALL(kMkdir, mkdir, (const char* path, mode_t mode), (path, mode))
 CALL(kMkdir, PathIsBelow(folder, path), -1, int, mkdirat,
      (int folder, const char* path, mode_t mode), (folder, path, mode))
 PATH_CALL(kMkdir, symlink, (const char* to, const char* path), (to, path))
+CALL(kMkdir, PathIsBelow(folder, path), -1, int, symlinkat,
+     (const char* to, int folder, const char* path), (to, folder, path))
 PATH_CALL(kMkdir, link, (const char* from, const char* path), (from, path))
 
 CALL(kRename, PathIsBelow(AT_FDCWD, from) || PathIsBelow(AT_FDCWD, to), -1, int, rename,
      (const char* from, const char* to), (from, to))
+CALL(kRename, PathIsBelow(fromFolder, from) || PathIsBelow(toFolder, to), -1, int, renameat,
+     (int fromFolder, const char* from, int toFolder, const char* to),
+     (fromFolder, from, toFolder, to))
 CALL(kRename, PathIsBelow(fromFolder, from) || PathIsBelow(toFolder, to), -1, int, renameat2,
      (int fromFolder, const char* from, int toFolder, const char* to, unsigned flags),
      (fromFolder, from, toFolder, to, flags))

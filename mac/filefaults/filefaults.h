@@ -7,8 +7,9 @@
 // | Kind   | Calls                                                                         |
 // |--------|-------------------------------------------------------------------------------|
 // | open   | of files and folders                                                          |
+// | list   | the next name in a folder                                                     |
 // | read   |                                                                               |
-// | write  | also what changes a file's length or times, and what makes it reach the disk    |
+// | write  | also what changes a file's length, times or mode, or makes it reach the disk  |
 // | close  | closes all the same                                                           |
 // | rename | from there or to there                                                        |
 // | remove |                                                                               |

@@ -79,6 +79,9 @@ void FillDatabase(const std::string& path, const std::string& folder,
   };
   set("tag", tag);
   set("mount.suffix", folder == DefaultFolder() ? "" : "." + tag);
+  for (const char* user : {"first", "second"}) {
+    database.Run("INSERT INTO hidden VALUES (?)", {folder + "/root/Users/" + user + "/Library"});
+  }
   database.Run("INSERT INTO agenda (due, work, data) VALUES (?, 'first drives', ?)",
                {kFirstUptime, ToValue(drives)});
   database.Script("COMMIT");

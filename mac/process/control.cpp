@@ -11,7 +11,9 @@
 
 #include "Dev/Foun/ProductData/maker.h"
 #include "mac/control/words.h"
+#include "mac/disks/picture.h"
 #include "mac/host.h"
+#include "mac/machine/machine.h"
 #include "mac/process/spawn.h"
 #include "mac/process/user.h"
 
@@ -36,6 +38,19 @@ void CopyWithoutTests(const fs::path& from, const fs::path& to) {
 }
 
 }  // namespace
+
+void AddUser(const std::string& name, const std::string& home) {
+  machine::Change([&](machine::Database&) {
+    Value users = machine::Setting("users"), user = users[name];
+    if (!user.exists()) user = Value::dictionary({{"id", 501 + users.size()}});
+    if (!home.empty()) user.set("home", home);
+    users.set(name, user);
+    machine::Set("users", users);
+  });
+  const std::string library = process::HomeOf(name) + "/Library";
+  fs::create_directories(library + "/Application Support");
+  disks::SetHidden(library, true);
+}
 
 pid_t AddProcess(const std::string& user, const std::string& path) {
   if (!process::UserId(user)) throw std::runtime_error("no such user: " + user);
@@ -70,6 +85,15 @@ void Install(const std::string& path, bool copy) {
 
 namespace {
 
+Value UserWord(const Arguments& arguments) {
+  const auto& words = arguments.Expect("user NAME [home=FOLDER]", 1);
+  const auto home = arguments.options.find("home");
+  AddUser(words[0], home == arguments.options.end() ? "" : home->second);
+  return {};
+}
+
+Value ShowHome(const Arguments&) { return process::HomeOf(process::CurrentUser()); }
+
 Value ProcessWord(const Arguments& arguments) {
   const auto& words = arguments.Expect("process USER PATH", 2);
   return AddProcess(words[0], words[1]);
@@ -87,7 +111,11 @@ Value InstallWord(const Arguments& arguments) {
   return {};
 }
 
-const Words kWords = {{"process", ProcessWord}, {"sign", SignWord}, {"install", InstallWord}};
+const Words kWords = {{"user", UserWord},
+                      {"show home", ShowHome},
+                      {"process", ProcessWord},
+                      {"sign", SignWord},
+                      {"install", InstallWord}};
 
 }  // namespace
 }  // namespace mac::control

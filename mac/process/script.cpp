@@ -1,6 +1,8 @@
 // The two kinds of script that callers run: a shell text, and a restart or shutdown.
 
 #include "mac/authorization.h"
+#include "mac/clock.h"
+#include "mac/machine/agenda.h"
 #include "mac/machine/machine.h"
 #include "mac/process.h"
 
@@ -79,14 +81,27 @@ std::optional<std::string> ShellScript(Reader script) {
   return RunText(*text, *prompt, asAdministrator);
 }
 
+// The Finder restarts the Mac when it gets to it, also if whoever asked has ended meanwhile.
+const machine::Work kPower("power", [](const Value& request) {
+  machine::Record("power", Value::dictionary({{"request", request}}));
+});
+
+// The fault "power" refuses; with `seconds`, the Finder is frozen for so long.
 std::optional<std::string> PowerRequest(Reader script) {
-  for (const char* request : {"restart", "shut down"}) {
-    if (!script.Take(request)) continue;
-    if (!script.AtEnd() || machine::Fault("power")) return {};
-    machine::Record("power", Value::dictionary({{"request", request}}));
-    return "";
-  }
-  return {};
+  const char* const request = script.Take("restart")     ? "restart"
+                              : script.Take("shut down") ? "shut down"
+                                                         : nullptr;
+  if (!request || !script.AtEnd()) return {};
+  std::optional<machine::Milliseconds> frozen;
+  machine::Change([&](machine::Database&) {
+    const auto fault = machine::Fault("power");
+    if (fault && fault->count("seconds") == 0) return;
+    frozen = fault ? machine::Seconds(*fault) : machine::Milliseconds(0);
+    machine::Later(*frozen, "power", request);
+  });
+  if (!frozen) return {};
+  Sleep(*frozen);
+  return "";
 }
 
 }  // namespace

@@ -9,26 +9,25 @@ namespace mac {
 namespace process {
 namespace {
 
-constexpr struct {
-  const char* name;
-  uid_t id;
-} kUsers[] = {{"first", 501}, {"second", 502}};
+// By short name: "id", and "home" where it lies elsewhere.
+Value Users() { return machine::Setting("users"); }
 
 }  // namespace
 
 std::string CurrentUser() {
   const char* named = std::getenv("MAC_USER");
-  return named && UserId(named) ? named : kUsers[0].name;
+  return named && UserId(named) ? named : "first";
 }
 
 std::optional<uid_t> UserId(const std::string& user) {
-  for (const auto& known : kUsers) {
-    if (user == known.name) return known.id;
-  }
-  return {};
+  const Value known = Users()[user];
+  return known.exists() ? std::optional(uid_t(known["id"].asUInt())) : std::nullopt;
 }
 
-std::string HomeOf(const std::string& user) { return machine::Folder() + "/root/Users/" + user; }
+std::string HomeOf(const std::string& user) {
+  const Value home = Users()[user]["home"];
+  return home.exists() ? home.asString() : machine::Folder() + "/root/Users/" + user;
+}
 
 }  // namespace process
 

@@ -66,6 +66,8 @@ struct StatFs {
   std::string f_mntfromname, f_mntonname, f_fstypename;  // "/dev/disk3s1", mount point, kind
   std::uint64_t size, free;
   bool readOnly, hidden;
+  // Each file there seems to belong to whoever asks, and everybody may change it.
+  bool ignoresOwnership;
 };
 std::vector<StatFs> getmntinfo();                      // "/" first, then in order of mounting
 bool statfs(const std::string& path, StatFs& volume);  // false: errno

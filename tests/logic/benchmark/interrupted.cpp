@@ -122,13 +122,13 @@ TEST_F(Benchmark, FullVolumeGivesNoFigure) {
   const fs::path volume = MountPoint();
   // The file, its way to the disk, and the first and the last result.
   const std::vector<double> none = {-1, -1, -1, -1}, three = {6, 100, 6, -1};
-  for (const int write : {1, 2, 3, 4, 13}) {
+  for (const int write : {1, 2, 3, 4, 16}) {
     SCOPED_TRACE(write);
     const auto run = [&] {
       BenchmarkRun run;
       run.Start(2);
       EXPECT_EQ(run.End(), ePB_ERR_FAILED);
-      EXPECT_EQ(run.Values(), write < 13 ? none : three);
+      EXPECT_EQ(run.Values(), write < 16 ? none : three);
       EXPECT_TRUE(fs::is_empty(volume));
     };
     EXPECT_EQ(StatusWith("write", write, std::to_string(ENOSPC), volume, run), 0);

@@ -10,6 +10,7 @@
 #include <fstream>
 #include <functional>
 
+#include "Dev/Foun/folder.h"
 #include "Dev/Foun/whole_file.h"
 #include "mac/files.h"
 #include "mac/process.h"
@@ -58,10 +59,13 @@ TEST_F(FileFaults, EveryKindFails) {
       {"open", [&] { return std::ofstream(other).is_open(); }},
       {"open", [&] { return open(old.c_str(), O_RDONLY) >= 0; }},
       {"open", [&] { return fs::directory_iterator(folder_, error) != fs::directory_iterator(); }},
+      {"list", [&] { return !Folder(folder_).List().empty(); }},
       {"read", [&] { return Written(old) == "old"; }},
       {"write", [&] { return bool(std::ofstream(other) << "new" << std::flush); }},
       {"write", [&] { return fs::copy_file(old, other, error); }},
       {"write", [&] { return fs::resize_file(old, 1, error), !error; }},
+      {"write", [&] { return syncfs(Folder(folder_).descriptor()) == 0; }},
+      {"write", [&] { return fs::permissions(old, fs::perms(0600), error), !error; }},
       {"close",
        [&] {
          std::ofstream file(other);
@@ -90,6 +94,24 @@ TEST_F(FileFaults, EveryKindFails) {
     fs::remove(other);
     std::ofstream(old) << "old";
   }
+}
+
+// In open folders, too, whatever their names are by now.
+TEST_F(FileFaults, NothingIsRenamedOverAnother) {
+  for (const char* name : {"a", "b"}) fs::create_directory(folder_ / name);
+  const Folder a((folder_ / "a").string()), b((folder_ / "b").string());
+  fs::rename(folder_ / "b", folder_ / "c");
+  const auto rename = [&](unsigned flags) {
+    std::ofstream(folder_ / "a/file") << "new";
+    return mac::renameatx_np(a.descriptor(), "file", b.descriptor(), "file", flags);
+  };
+  EXPECT_EQ(rename(mac::RENAME_EXCL), 0);
+  std::ofstream(folder_ / "c/file") << "old";
+  EXPECT_EQ(rename(mac::RENAME_EXCL), -1);
+  EXPECT_EQ(errno, EEXIST);
+  EXPECT_EQ(Written(folder_ / "c/file") + Written(folder_ / "a/file"), "oldnew");
+  EXPECT_EQ(rename(0), 0);
+  EXPECT_EQ(Written(folder_ / "c/file"), "new");
 }
 
 TEST_F(FileFaults, APowerCutAtEveryStepInTurn) {

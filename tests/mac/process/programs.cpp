@@ -250,6 +250,21 @@ TEST(Script, RunsShellTextsAndPowerRequestsAndNothingElse) {
   EXPECT_EQ(mac::control::Records("power").at(0)["request"].asString(), "shut down");
 }
 
+TEST(Script, AFrozenFinderRestartsTheMacLater) {
+  mac::control::TestMachine machine;
+  const char* const kRestart = R"(tell application "Finder" to restart)";
+  Macctl("fault power");
+  EXPECT_EQ(mac::NSAppleScript(kRestart).executeAndReturnError(), std::nullopt);
+  Macctl("fault power seconds=100");
+  const pid_t asks = Child([&] { mac::NSAppleScript(kRestart).executeAndReturnError(); });
+  while (!Macctl("show faults").items().empty()) std::this_thread::sleep_for(1ms);
+  EXPECT_EQ(mac::control::Records("power").size(), 0u);
+  kill(asks, SIGKILL);
+  StatusOf(asks);
+  Macctl("clock advance 100");
+  EXPECT_EQ(mac::control::Records("power").size(), 1u) << "though whoever asked has ended";
+}
+
 // The text by which the product switches TRIM: its prompt, and two confirmations on a pipe.
 TEST(Script, AsksTheAdministratorForRightsOnlyWhenToldTo) {
   mac::control::TestMachine machine;

@@ -199,6 +199,11 @@ TEST(Mounts, EveryPathLiesOnOneVolume) {
   EXPECT_EQ(mac::access(work + "/below", W_OK), -1);
   EXPECT_EQ(errno, EROFS);
 
+  EXPECT_FALSE(volume.ignoresOwnership);
+  Macctl("volume disk5s1 noowners=1");
+  mac::statfs(work, volume);
+  EXPECT_TRUE(volume.ignoresOwnership);
+
   Macctl("hide " + work + "/below");
   EXPECT_TRUE(mac::IsHidden(work + "/below"));
   EXPECT_TRUE(mac::IsHidden(work + "/below/"));

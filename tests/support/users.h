@@ -1,0 +1,58 @@
+// Several users of the test's Mac. A user of another name is one whom MAC_USER names: for a volume
+// that ignores owners that is enough, since all files there belong to whoever asks. Where owners
+// count, he has to be another user of this host, too, which only root can arrange:
+//
+//   if (!CanPlayUsers()) GTEST_SKIP() << "not root";
+//   EXPECT_EQ(StatusOf(ChildOf("second", [&] { ... })), 0);
+//
+// Callers compare the owner of a file with `geteuid()`, as on any system.
+
+#pragma once
+
+#include <grp.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+#include "mac/host.h"
+#include "mac/process.h"
+#include "tests/support/child_process.h"
+
+inline bool CanPlayUsers() { return geteuid() == 0; }
+
+// What the Mac keeps about itself is any user's to read and write.
+inline void OpenMachineForAll() {
+  namespace fs = std::filesystem;
+  const fs::path machine = std::getenv("MAC_MACHINE");
+  const auto open = [](const fs::path& file) {
+    fs::permissions(file, fs::perms(fs::is_directory(file) ? 0777 : 0666));
+  };
+  open(machine);
+  for (const auto& entry : fs::directory_iterator(machine)) {
+    if (entry.path().filename() == "root") continue;
+    open(entry);
+    if (!entry.is_directory()) continue;
+    for (const auto& file : fs::directory_iterator(entry)) open(file);
+  }
+}
+
+// Runs `work` in a child process as this user, to whom his home belongs from then on.
+template <class Work>
+pid_t ChildOf(const std::string& user, Work work) {
+  OpenMachineForAll();
+  return Child([&] {
+    setenv("MAC_USER", user.c_str(), 1);
+    const uid_t id = mac::getuid();
+    const std::filesystem::path library = *mac::UserDirectory(mac::Directory::kLibrary);
+    const std::filesystem::path home = library.parent_path();
+    setenv("HOME", home.c_str(), 1);
+    bool is = lchown(home.c_str(), id, id) == 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(home)) {
+      is = is && lchown(entry.path().c_str(), id, id) == 0;
+    }
+    ASSERT_TRUE(is && setgroups(0, nullptr) == 0 && setgid(id) == 0 && setuid(id) == 0);
+    work();
+  });
+}
