@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <system_error>
 
@@ -75,15 +76,35 @@ std::optional<std::string> ReadWholeFile(const fs::path& file) {
   }
 }
 
-FileLock::FileLock(const fs::path& lockFile)
-    : file_(open(lockFile.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
-  while (file_ >= 0 && flock(file_, LOCK_EX) != 0) {
-    if (errno == EINTR) continue;
-    close(file_);
-    file_ = -1;
+namespace {
+
+// 0, or why there is no lock.
+int Lock(const Descriptor& file) {
+  while (flock(file.number(), LOCK_EX) != 0) {
+    if (errno != EINTR) return errno;
   }
+  return 0;
 }
 
-FileLock::~FileLock() {
-  if (file_ >= 0) close(file_);
+bool IsUnknownThere(int error) {
+  return error == ENOTSUP || error == EOPNOTSUPP || error == ENOLCK;
+}
+
+// A file on this Mac, whose locks the system itself keeps.
+Descriptor StandIn(const fs::path& lockFile) {
+  std::error_code missing;
+  const size_t key = std::hash<std::string>()(fs::absolute(lockFile).string());
+  const fs::path file =
+      fs::temp_directory_path(missing) / (".talveron-" + std::to_string(key) + ".lock");
+  return Descriptor(open(file.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+}
+
+}  // namespace
+
+FileLock::FileLock(const fs::path& lockFile)
+    : file_(open(lockFile.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
+  const int error = file_ ? Lock(file_) : 0;
+  if (error == 0) return;
+  file_ = IsUnknownThere(error) ? StandIn(lockFile) : Descriptor();
+  if (file_ && Lock(file_) != 0) file_.Close();
 }

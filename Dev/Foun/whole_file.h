@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "Dev/Foun/descriptor.h"
 #include "Dev/Foun/filesystem.h"
 
 // Writes the new content beside the old file, makes sure that it has reached the disk, and puts it
@@ -55,18 +56,16 @@ std::optional<std::string> ReadWholeFile(const ghc::filesystem::path& file);
 
 // Keeps other threads and processes out of a file that several change: reading, changing and
 // replacing happen under one lock. It lies on a file of its own next to the other, since that one
-// is replaced.
+// is replaced. Homes may lie on servers that know no locks: there only other computers aren't kept
+// out.
 class FileLock {
  public:
   // Waits for its turn. `lockFile` is made when it is missing, and never removed.
   explicit FileLock(const ghc::filesystem::path& lockFile);
-  ~FileLock();
-  FileLock(const FileLock&) = delete;
-  FileLock& operator=(const FileLock&) = delete;
 
   // False when the lock file can't be made: change nothing then.
-  explicit operator bool() const { return file_ >= 0; }
+  explicit operator bool() const { return static_cast<bool>(file_); }
 
  private:
-  int file_;
+  Descriptor file_;
 };

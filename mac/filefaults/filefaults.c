@@ -13,14 +13,15 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/file.h>
 #include <sys/sendfile.h>
 #include <sys/stat.h>
 #include <sys/uio.h>
 #include <unistd.h>
 
-enum Kind { kNone, kOpen, kList, kRead, kWrite, kClose, kRename, kRemove, kMkdir };
-static const char* const kKinds[] = {"",      "open",   "list",   "read", "write",
-                                     "close", "rename", "remove", "mkdir"};
+enum Kind { kNone, kOpen, kList, kRead, kWrite, kClose, kRename, kRemove, kMkdir, kLock };
+static const char* const kKinds[] = {"",      "open",   "list",   "read",  "write",
+                                     "close", "rename", "remove", "mkdir", "lock"};
 
 static struct {
   enum Kind kind;
@@ -92,7 +93,7 @@ void SetFileFault(const char* text) {
   Resolve(AT_FDCWD, prefix, fault.prefix);
   fault.calls = calls;
   fault.error = strcmp(what, "kill") == 0 ? 0 : atoi(what);
-  for (enum Kind each = kOpen; each <= kMkdir; ++each) {
+  for (enum Kind each = kOpen; each <= kLock; ++each) {
     if (strcmp(kind, kKinds[each]) == 0) fault.kind = each;
   }
   if (fault.kind == kNone) abort();
@@ -200,6 +201,8 @@ PATH_CALL(kMkdir, symlink, (const char* to, const char* path), (to, path))
 CALL(kMkdir, PathIsBelow(folder, path), -1, int, symlinkat,
      (const char* to, int folder, const char* path), (to, folder, path))
 PATH_CALL(kMkdir, link, (const char* from, const char* path), (from, path))
+
+FILE_CALL(kLock, int, flock, (int file, int how), (file, how))
 
 CALL(kRename, PathIsBelow(AT_FDCWD, from) || PathIsBelow(AT_FDCWD, to), -1, int, rename,
      (const char* from, const char* to), (from, to))

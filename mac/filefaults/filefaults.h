@@ -14,6 +14,7 @@
 // | rename | from there or to there                                                        |
 // | remove |                                                                               |
 // | mkdir  | also links                                                                    |
+// | lock   |                                                                               |
 //
 // Seen are calls from outside the C library, which are those of all other libraries. Programs that
 // the process starts are spared.

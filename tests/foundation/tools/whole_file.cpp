@@ -4,9 +4,12 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <cerrno>
 #include <csignal>
 #include <thread>
 #include <vector>
+
+#include "mac/filefaults/filefaults.h"
 
 namespace fs = ghc::filesystem;
 
@@ -77,4 +80,12 @@ TEST_F(WholeFile, OneWriterAtATime) {
   }
   for (std::thread& writer : writers) writer.join();
   EXPECT_EQ(ReadWholeFile(file_), "100");
+}
+
+// As on some servers where homes lie.
+TEST_F(WholeFile, IsLockedAlsoWhereNoLocksAreKnown) {
+  for (const auto& [error, isLocked] : {std::pair(ENOTSUP, true), {ENOLCK, true}, {EBADF, false}}) {
+    SetFileFault(("lock:1:" + std::to_string(error) + ":" + folder_.string()).c_str());
+    EXPECT_EQ(static_cast<bool>(FileLock(folder_ / "settings.lock")), isLocked) << error;
+  }
 }
