@@ -31,6 +31,15 @@ struct BackupRecords : testing::Test {
            std::to_string(info.modifiedTime.time_since_epoch().count());
   }
 
+  // As another program does.
+  sqlite3* OpenWithKey() {
+    sqlite3* database = nullptr;
+    sqlite3_open(path.c_str(), &database);
+    const std::string key = InstallationText("BackupRecordKey").value();
+    sqlite3_key(database, key.data(), static_cast<int>(key.size()));
+    return database;
+  }
+
   control::TestMachine machine;
   const Owned<ICPLManager> platform{CreateNew_CPL_Manager()};
   const Owned<ICPLDisk> disk = Make<ICPLDisk>(*platform);
@@ -73,6 +82,33 @@ TEST_F(BackupRecords, AnyNumberCanBeAskedFor) {
   EXPECT_TRUE(database.GetMatchingRecords({}).empty());
 }
 
+// Others may write there. What they have prepared would run with each record.
+TEST_F(BackupRecords, ADatabaseOfAnotherFormIsMadeAnew) {
+  for (const char* change : {"CREATE TRIGGER t AFTER INSERT ON backup_info BEGIN SELECT 1; END",
+                             "CREATE VIEW v AS SELECT 1", "DROP TABLE backup_info",
+                             "ALTER TABLE backup_info ADD COLUMN a CHECK (a IS NULL)"}) {
+    SCOPED_TRACE(change);
+    ASSERT_TRUE(BRDBMgr(*disk, path).AddOrUpdateRecords({File("/a", "G", 7)}));
+    sqlite3* database = OpenWithKey();
+    ASSERT_EQ(sqlite3_exec(database, change, nullptr, nullptr, nullptr), SQLITE_OK);
+    sqlite3_close(database);
+    BRDBMgr records(*disk, path);
+    EXPECT_TRUE(records.AddOrUpdateRecords({File("/b", "G", 8)}));
+    EXPECT_EQ(RecordOf(records, File("/a", "G", 0)), "none");
+    EXPECT_EQ(RecordOf(records, File("/b", "G", 0)), "8 1");
+  }
+}
+
+TEST_F(BackupRecords, ALinkInTheirPlaceIsRemoved) {
+  const fs::path other = path.string() + " elsewhere";
+  std::ofstream(other) << "somebody's";
+  fs::create_symlink(other, path);
+  EXPECT_TRUE(BRDBMgr(*disk, path).AddOrUpdateRecords({File("/a", "G", 7)}));
+  EXPECT_FALSE(fs::is_symlink(path));
+  EXPECT_EQ(ReadWholeFile(other), "somebody's");
+  fs::remove(other);
+}
+
 // Another key means another program's file, or a damaged one. One that is in use is only busy.
 TEST_F(BackupRecords, UnreadableDatabaseIsMadeAnewAndBusyOneStays) {
   std::ofstream(path) << std::string(8192, 'x');
@@ -80,10 +116,7 @@ TEST_F(BackupRecords, UnreadableDatabaseIsMadeAnewAndBusyOneStays) {
   ASSERT_TRUE(database.AddOrUpdateRecords({File("/a", "G", 7)}));
   EXPECT_TRUE(database.IsNew());
 
-  sqlite3* writer = nullptr;
-  sqlite3_open(path.c_str(), &writer);
-  const std::string key = InstallationText("BackupRecordKey").value();
-  sqlite3_key(writer, key.data(), static_cast<int>(key.size()));
+  sqlite3* writer = OpenWithKey();
   ASSERT_EQ(sqlite3_exec(writer, "BEGIN EXCLUSIVE", nullptr, nullptr, nullptr), SQLITE_OK);
   BRDBMgr other(*disk, path);
   EXPECT_FALSE(other.AddOrUpdateRecords({File("/b", "G", 8)}));

@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <cctype>
 
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/installation.h"
@@ -15,9 +16,10 @@ namespace {
 constexpr wchar_t kModule[] = L"BACKUPFEAT";
 
 constexpr char kCreate[] =
-    "CREATE TABLE IF NOT EXISTS backup_info("
+    "CREATE TABLE backup_info("
     "src_path TEXT NOT NULL, src_volume_guid TEXT NOT NULL, last_modified_time INTEGER, "
     "size INTEGER, PRIMARY KEY (src_path, src_volume_guid))";
+constexpr char kSchema[] = "SELECT sql FROM sqlite_master WHERE sql IS NOT NULL";
 
 constexpr char kWrite[] =
     "INSERT INTO backup_info(src_path, src_volume_guid, last_modified_time, size) "
@@ -32,6 +34,13 @@ std::string BuildSQL(size_t count) {
   return "SELECT last_modified_time, size, src_path, src_volume_guid FROM backup_info "
          "WHERE src_path IN (" +
          places + ") AND src_volume_guid IN (" + places + ")";
+}
+
+// Versions differ in their blanks.
+std::string WithoutBlanks(std::string sql) {
+  const auto isBlank = [](unsigned char letter) { return std::isspace(letter) != 0; };
+  sql.erase(std::remove_if(sql.begin(), sql.end(), isBlank), sql.end());
+  return sql;
 }
 
 // What isn't committed by the end of the scope hasn't happened.
@@ -97,45 +106,49 @@ void BRDBMgr::Log(const char* operation, const char* what) const {
 bool BRDBMgr::Init() {
   if (database_) return true;
   isNew_ = !fs::exists(path_);
-  if (!Open()) return false;
-  int result = CreateTables();
-  if (result == SQLITE_NOTADB) {
-    TP_LOG(kModule, Failure, "The record database has another key and is made anew");
+  int result = Open();
+  if (result == SQLITE_NOTADB || result == SQLITE_CANTOPEN_SYMLINK) {
+    TP_LOG(kModule, Failure, "The record database isn't this one's and is made anew");
     database_.reset();
     for (const char* part : {"", "-journal"}) fs::remove(path_ + part);
     isNew_ = true;
-    if (!Open()) return false;
-    result = CreateTables();
+    result = Open();
   }
   if (result == SQLITE_OK) return true;
-  Log(__func__, "Failed to create backup info table, ");
+  Log(__func__, "Failed to open db, ");
   database_.reset();
   return false;
 }
 
-bool BRDBMgr::Open() {
+// SQLITE_NOTADB: it has another key, or another form.
+int BRDBMgr::Open() {
+  constexpr int kFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOFOLLOW;
   sqlite3* database = nullptr;
-  const int result = sqlite3_open(path_.c_str(), &database);
+  const int result = sqlite3_open_v2(path_.c_str(), &database, kFlags, nullptr);
   database_.reset(database);
-  if (result != SQLITE_OK) {
-    Log(__func__, "Failed to open db, ");
-    database_.reset();
-    return false;
-  }
+  if (result != SQLITE_OK) return sqlite3_extended_errcode(database);
   std::string key = InstallationText("BackupRecordKey").value_or("");
   const WipeAtEnd wipe(key);
-  if (!key.empty() &&
-      sqlite3_key(database, key.data(), static_cast<int>(key.size())) == SQLITE_OK) {
-    return true;
+  if (key.empty() || sqlite3_key(database, key.data(), static_cast<int>(key.size())) != SQLITE_OK) {
+    TP_LOG(kModule, Failure, "Failed to set encryption key for db");
+    return SQLITE_AUTH;
   }
-  TP_LOG(kModule, Failure, "Failed to set encryption key for db");
-  database_.reset();
-  return false;
+  return CreateTables();
 }
 
-// The first statement, so it shows whether the key fits.
+// Others may write to the volume, and a trigger of theirs would run with each record. So the whole
+// schema is this one's.
 int BRDBMgr::CreateTables() {
-  return sqlite3_exec(database_.get(), kCreate, nullptr, nullptr, nullptr);
+  Statement schema(database_.get(), kSchema);
+  int result = schema ? schema.Step() : sqlite3_errcode(database_.get());
+  if (result == SQLITE_DONE) {
+    return sqlite3_exec(database_.get(), kCreate, nullptr, nullptr, nullptr);
+  }
+  if (result != SQLITE_ROW) return result;
+  const bool isOwn = WithoutBlanks(schema.Text(0)) == WithoutBlanks(kCreate);
+  result = schema.Step();
+  if (result == SQLITE_DONE && isOwn) return SQLITE_OK;
+  return result == SQLITE_DONE || result == SQLITE_ROW ? SQLITE_NOTADB : result;
 }
 
 bool BRDBMgr::Execute(const char* sql) {

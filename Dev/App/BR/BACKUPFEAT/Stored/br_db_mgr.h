@@ -4,7 +4,8 @@
 //
 // A file is known by its path below the mount point, together with its volume's UUID: it stays the
 // same when the volume is mounted under another name. The pages are encrypted with the installation
-// setting "BackupRecordKey"; a database that doesn't open with it counts as missing.
+// setting "BackupRecordKey"; a database that doesn't open with it, or has another form, counts as
+// missing.
 
 #pragma once
 
@@ -52,7 +53,7 @@ class BRDBMgr {
     void operator()(sqlite3* database) const;
   };
 
-  bool Open();
+  int Open();
   int CreateTables();
   bool Execute(const char* sql);
   void Log(const char* operation, const char* what) const;
