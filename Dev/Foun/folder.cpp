@@ -1,23 +1,23 @@
 #include "Dev/Foun/folder.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <cerrno>
 
 #include "mac/disks.h"
 
-Folder::Folder(int descriptor) : open_(descriptor < 0 ? nullptr : fdopendir(descriptor)) {
-  if (!open_ && descriptor >= 0) close(descriptor);
+Folder::Folder(Descriptor folder) : open_(folder ? fdopendir(folder.number()) : nullptr) {
+  if (open_) folder.Release();
 }
 
 Folder::Folder(const std::string& path)
-    : Folder(mac::access(path, R_OK) == 0 ? open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)
-                                          : -1) {}
+    : Folder(Descriptor(mac::access(path, R_OK) == 0
+                            ? open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)
+                            : -1)) {}
 
 Folder Folder::Inner(const std::string& name) const {
   constexpr int kFlags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
-  return Folder(openat(descriptor(), name.c_str(), kFlags));
+  return Folder(Descriptor(openat(descriptor(), name.c_str(), kFlags)));
 }
 
 Folder Folder::Below(const ghc::filesystem::path& path) const {
@@ -26,7 +26,7 @@ Folder Folder::Below(const ghc::filesystem::path& path) const {
     if (!folder) break;
     if (name == "..") {
       errno = EINVAL;
-      return Folder(-1);
+      return Folder(Descriptor());
     }
     if (!name.empty()) folder = folder.Inner(name.string());
   }

@@ -14,6 +14,7 @@
 #include <string>
 #include <vector>
 
+#include "Dev/Foun/descriptor.h"
 #include "Dev/Foun/filesystem.h"
 
 class Folder {
@@ -21,6 +22,8 @@ class Folder {
   // Follows links, so only for paths that nobody else can change. Without an open folder, `errno`
   // tells why.
   explicit Folder(const std::string& path);
+  // Takes an open folder over.
+  explicit Folder(Descriptor folder);
 
   // The folder of this name in it. None where a link stands.
   Folder Inner(const std::string& name) const;
@@ -37,7 +40,6 @@ class Folder {
   struct Close {
     void operator()(DIR* folder) const { closedir(folder); }
   };
-  explicit Folder(int descriptor);
 
   std::unique_ptr<DIR, Close> open_;
 };

@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <fcntl.h>
+
 #include <cstddef>
 #include <functional>
 #include <string>
@@ -11,6 +13,9 @@ namespace mac {
 // Copies what one open file holds to another one, both from where they stand. Tells `copied` the
 // length of each piece, at most 1 MiB; false from it ends the copy with ECANCELED. 0, or -1: errno.
 int fcopyfile(int from, int to, const std::function<bool(std::size_t)>& copied);
+
+// Opens a folder to reach what lies in it. Unlike a list of its files, that takes no right to read.
+inline constexpr int O_SEARCH = O_PATH | O_DIRECTORY;
 
 inline constexpr unsigned RENAME_EXCL = 4;  // EEXIST where something is in the way already
 // 0, or -1: errno; ENOTSUP on a file system that can't do that.

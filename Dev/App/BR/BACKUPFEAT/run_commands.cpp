@@ -18,7 +18,7 @@ BRFeatMsg::Error BACKUPFEAT::DoBackup(const BRPresMsg& request, BRFeatMsg& answe
   const bool areWhole = std::all_of(folders.begin(), folders.end(), [](const PATH_INFO& folder) {
     return IsWholePath(folder.path);
   });
-  const std::optional<BackupTarget> target = FindTarget(*disk, pref.backupInfo.targetVolInfo);
+  std::optional<BackupTarget> target = FindTarget(*disk, pref.backupInfo.targetVolInfo);
   if (!areWhole || !target) return BRFeatMsg::kFailed;
   if (!MakeBackupRoot(*target)) {
     TP_LOG(kModule, Failure, "Failed to create orvenda backup directory, error: " << errno);

@@ -17,13 +17,14 @@
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
 #include "Dev/CPL/disk.h"
 #include "Dev/Foun/whole_file.h"
+#include "mac/host.h"
 #include "tests/support/machine.h"
 
 namespace fs = ghc::filesystem;
 
 // In place of disk indexes: the places of these drives in the list.
-enum Drive : unsigned { kSata, kCard, kPortable, kNoDrive };
-inline const std::vector<std::string> kDrives = {"sata", "sd-card", "usb-sata"};
+enum Drive : unsigned { kSata, kCard, kPortable, kSystem, kNoDrive };
+inline const std::vector<std::string> kDrives = {"sata", "sd-card", "usb-sata", "system"};
 inline constexpr char kSerial[] = "S1";  // of the drive that takes backups
 
 class PlayedFeature : public IRunFeature {
@@ -171,6 +172,10 @@ class BackupEngine : public testing::Test {
     BackupMgr runs(feature);
     runs.Start(RestoreOrder{kSata, to, list.folders, list.modified});
     return feature.Await().at(0);
+  }
+
+  static fs::path Home() {
+    return fs::path(*mac::UserDirectory(mac::Directory::kLibrary)).parent_path();
   }
 
   fs::path Root(const Volume& target) {

@@ -79,7 +79,7 @@ INSTANTIATE_TEST_SUITE_P(With, FailedCalls,
                          testing::Values(FileError{"write", 1, ENOSPC, BRFeatMsg::kNoSpaceLeft},
                                          FileError{"close", 1, ENOSPC, BRFeatMsg::kNoSpaceLeft},
                                          FileError{"mkdir", 1, ENOSPC, BRFeatMsg::kNoSpaceLeft},
-                                         FileError{"open", 2, EROFS, BRFeatMsg::kVolumeLocked},
+                                         FileError{"mkdir", 1, EROFS, BRFeatMsg::kVolumeLocked},
                                          FileError{"write", 1, EFBIG, BRFeatMsg::kDone},
                                          FileError{"write", 1, EIO, BRFeatMsg::kDone}),
                          [](const auto& call) {
@@ -138,11 +138,11 @@ TEST_F(Failures, NoFolderIsMadeInPlaceOfADrive) {
   const auto disk = Make<ICPLDisk>(feature.Platform());
   const fs::path root = Root(store_);
   Macctl("detach sata");
-  for (const auto direction : {FileCopy::Direction::Backup, FileCopy::Direction::Restore}) {
+  for (const Tree from : {Tree::kOriginals, Tree::kCopies}) {
     std::atomic<bool> stop{false};
     RunProgress progress(stop, [](const BRFeatMsg&) {});
-    FileCopy copy(*disk, progress, direction, {card_.mountPoint, ""}, {root, ""});
-    EXPECT_FALSE(copy.MakeFolder(folder_, copy_));
+    FileCopy copy(*disk, progress, from, {card_.mountPoint, ""}, {root, ""});
+    EXPECT_FALSE(copy.Open(folder_, copy_));
     EXPECT_EQ(progress.Reason(), BRFeatMsg::kInaccessible);
     EXPECT_FALSE(fs::exists(store_.mountPoint));
   }

@@ -104,8 +104,7 @@ TEST_F(BackupEngine, ANewNameWithAnUnchangedCopyAndRecordIsNotCopied) {
   BackUp(store, {{folder, "", ""}});
   const auto disk = Make<ICPLDisk>(feature.Platform());
   FileSelection selection(*disk, *FindTarget(*disk, {store.device, "", store.uuid}), {MIME_ALL});
-  FolderContainer entries;
-  entries.Scan(*disk, folder);
+  const FolderContainer entries(*disk, Tree::kOriginals, Folder(folder), folder);
   const FileInfo& file = entries.files.at("a");
 
   const auto isTaken = [&](uint64_t size, FileTime time) {

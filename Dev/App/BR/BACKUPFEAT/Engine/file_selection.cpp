@@ -4,8 +4,6 @@
 
 #include "Dev/Foun/texts.h"
 
-namespace fs = ghc::filesystem;
-
 using File = FolderChanges::File;
 
 namespace {
@@ -34,8 +32,9 @@ void FileSelection::Apply(FolderChanges& changes, const std::string& volumeGuid)
 // A file system may store a name in another form than the one that it was given. Then the copy
 // isn't listed under it, and the file seems to be new; but it is found, and has its record.
 void FileSelection::LeaveOutRecorded(FolderChanges& changes, const std::string& volumeGuid) {
-  std::error_code missing;
-  if (changes.files.empty() || !fs::exists(changes.counterpart, missing)) return;
+  if (changes.files.empty()) return;
+  const Folder copies = OpenFolder(Tree::kCopies, changes.counterpart);
+  if (!copies) return;
 
   const auto recordOf = [&](const File& file) {
     FileChange record;
@@ -45,8 +44,9 @@ void FileSelection::LeaveOutRecorded(FolderChanges& changes, const std::string& 
   };
   std::vector<FileChange> copied;
   for (const File& file : changes.files) {
-    const bool hasCopy =
-        file.isNew && fs::file_size(changes.counterpart / file.name, missing) == file.size;
+    struct stat copy;
+    const bool hasCopy = file.isNew && StateOf(Tree::kCopies, copies, file.name, copy) &&
+                         S_ISREG(copy.st_mode) && static_cast<uint64_t>(copy.st_size) == file.size;
     if (hasCopy) copied.push_back(recordOf(file));
   }
   if (copied.empty()) return;

@@ -1,16 +1,14 @@
 #include "Dev/App/BR/BACKUPFEAT/Engine/folder_comparison.h"
 
-#include <dirent.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <memory>
 #include <mutex>
 
-#include "Dev/App/BR/BACKUPFEAT/Engine/file_copy.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/unfinished_file.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
 
@@ -23,21 +21,12 @@ constexpr wchar_t kModule[] = L"BACKUPFEAT";
 // File systems keep times in steps of up to 2 seconds.
 constexpr std::chrono::seconds kTolerance{2};
 
-bool StateOf(const std::string& path, struct stat& state) {
-  return stat(path.c_str(), &state) == 0;
-}
-
 FileInfo InfoOf(const struct stat& state) {
   FileInfo info;
   info.size = static_cast<uint64_t>(state.st_size);
   info.modifiedTime = FileTime(std::chrono::seconds(state.st_mtim.tv_sec) +
                                std::chrono::microseconds(state.st_mtim.tv_nsec / 1000));
   return info;
-}
-
-bool IsLink(const std::string& path) {
-  struct stat state;
-  return lstat(path.c_str(), &state) == 0 && S_ISLNK(state.st_mode);
 }
 
 // A file that is older than its copy counts as unchanged.
@@ -47,28 +36,18 @@ bool Differs(const FileInfo& file, const FileInfo& other) {
 
 }  // namespace
 
-bool FolderContainer::Scan(ICPLDisk& disk, const fs::path& folder) {
-  const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(folder.c_str()), closedir);
-  if (!listing) {
-    if (errno != ENOENT)
-      TP_LOG(kModule, Failure, "Scan file error in folder comparison: " << errno);
-    return false;
-  }
-  const std::string prefix = folder.native() + (folder.has_filename() ? "/" : "");
-  while (const dirent* entry = readdir(listing.get())) {
-    const std::string name = entry->d_name, path = prefix + name;
-    if (IsUnfinishedCopy(name)) leftBehind.push_back(name);
-    if (!disk.IsPathEligible(tp_strutils::UTF8ToWide(path))) continue;
+FolderContainer::FolderContainer(ICPLDisk& disk, Tree tree, const Folder& folder,
+                                 const fs::path& path) {
+  const std::string prefix = path.native() + (path.has_filename() ? "/" : "");
+  for (const std::string& name : folder.List()) {
+    if (IsUnfinishedFile(name)) leftBehind.push_back(name);
+    if (!disk.IsPathEligible(tp_strutils::UTF8ToWide(prefix + name))) continue;
 
     struct stat state;
-    if (!StateOf(path, state)) continue;  // gone meanwhile, or a link to nothing
-    if (S_ISREG(state.st_mode)) {
-      files.emplace(name, InfoOf(state));
-    } else if (S_ISDIR(state.st_mode) && entry->d_type != DT_LNK && !IsLink(path)) {
-      subfolders.push_back(name);
-    }
+    if (!StateOf(tree, folder, name, state)) continue;  // gone meanwhile, or a link to nothing
+    if (S_ISREG(state.st_mode)) files.emplace(name, InfoOf(state));
+    if (S_ISDIR(state.st_mode)) subfolders.push_back(name);
   }
-  return true;
 }
 
 struct FolderComparison::Search {
@@ -78,8 +57,9 @@ struct FolderComparison::Search {
   ThreadPool pool;
 };
 
-FolderComparison::FolderComparison(const ICPLManager& platform, const std::atomic<bool>& stop)
-    : disk_(DiskObject(platform)), stop_(stop) {}
+FolderComparison::FolderComparison(const ICPLManager& platform, Tree tree,
+                                   const std::atomic<bool>& stop)
+    : disk_(DiskObject(platform)), tree_(tree), stop_(stop) {}
 
 bool FolderComparison::CompareFolder(const fs::path& folder, const fs::path& counterpart,
                                      const Visitor& visitor) {
@@ -97,22 +77,34 @@ bool FolderComparison::IsExcluded(const fs::path& folder) const {
   });
 }
 
-FolderContainer FolderComparison::Entries(const fs::path& folder, bool& isThere) {
-  FolderContainer entries;
-  isThere = entries.Scan(*disk_, folder);
+FolderContainer FolderComparison::Entries(Tree tree, const fs::path& path, bool& isThere) {
+  const Folder folder = OpenFolder(tree, path);
+  isThere = static_cast<bool>(folder);
+  if (!folder) {
+    if (errno != ENOENT)
+      TP_LOG_AS("Scan", kModule, Failure, "Scan file error in folder comparison: " << errno);
+    return {};
+  }
+  FolderContainer entries(*disk_, tree, folder, path);
   if (!removesLeftBehind_) return entries;
-  for (const std::string& name : entries.leftBehind) unlink((folder / name).c_str());
+  for (const std::string& name : entries.leftBehind) {
+    unlinkat(folder.descriptor(), name.c_str(), 0);
+  }
   return entries;
+}
+
+bool FolderComparison::HidesInItsPlace(const fs::path& counterpart) const {
+  return tree_ == Tree::kCopies && !disk_->IsPathEligible(tp_strutils::UTF8ToWide(counterpart));
 }
 
 void FolderComparison::Compare(Search& search, const fs::path& folder, const fs::path& counterpart,
                                bool hasCounterpart) {
   if (search.ended || stop_) return;
   bool isThere = false;
-  const FolderContainer entries = Entries(folder, isThere);
+  const FolderContainer entries = Entries(tree_, folder, isThere);
   if (!isThere) return;
   const FolderContainer others =
-      hasCounterpart ? Entries(counterpart, hasCounterpart) : FolderContainer();
+      hasCounterpart ? Entries(Other(tree_), counterpart, hasCounterpart) : FolderContainer();
 
   FolderChanges changes;
   for (const auto& [name, info] : entries.files) {
@@ -120,15 +112,16 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
     const bool isNew = other == others.files.end();
     const bool changed = isNew || Differs(info, other->second);
     if (!changed && !collectsUnchanged_) continue;
+    if (isNew && HidesInItsPlace(counterpart / name)) continue;
     (changed ? changes.files : changes.unchanged)
         .push_back({name, info.size, info.modifiedTime, isNew});
   }
   changes.isEmpty = !hasCounterpart && entries.files.empty() && entries.subfolders.empty();
 
   for (const std::string& name : entries.subfolders) {
-    const fs::path subfolder = folder / name;
-    if (IsExcluded(subfolder)) continue;
-    search.pool.Enqueue([this, &search, subfolder, other = counterpart / name, hasCounterpart] {
+    const fs::path subfolder = folder / name, other = counterpart / name;
+    if (IsExcluded(subfolder) || HidesInItsPlace(other)) continue;
+    search.pool.Enqueue([this, &search, subfolder, other, hasCounterpart] {
       Compare(search, subfolder, other, hasCounterpart);
     });
   }

@@ -1,7 +1,9 @@
 // Which files of a folder its counterpart lacks or has in another form. Backups compare a folder
 // with its copy, restores the copy with the folder.
 //
-// Passed over are hidden entries, names that begin with a dot, and links to folders.
+// Passed over are hidden entries, names that begin with a dot, and links to folders. A backup has
+// no hidden entries. So what hides itself in its place, as "~/Library" does, didn't come from
+// there: somebody else may have put it into the backup.
 
 #pragma once
 
@@ -12,13 +14,17 @@
 #include <vector>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/thread_pool.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/trees.h"
 #include "Dev/App/BR/BRC/file_change.h"
 #include "Dev/CPL/disk.h"
 
-// The entries of one folder, by their names. A link to a file counts as that file.
+// The entries of one folder, by their names. A link that is followed (trees.h) to a file counts as
+// that file.
 struct FolderContainer {
-  // False: it isn't there, or can't be read.
-  bool Scan(ICPLDisk& disk, const ghc::filesystem::path& folder);
+  FolderContainer() = default;
+  // `path` is that of the open folder.
+  FolderContainer(ICPLDisk& disk, Tree tree, const Folder& folder,
+                  const ghc::filesystem::path& path);
 
   std::unordered_map<std::string, FileInfo> files;
   std::vector<std::string> subfolders;
@@ -45,8 +51,8 @@ class FolderComparison {
   // Receives the folders one after another, in any order. False ends the search.
   using Visitor = std::function<bool(FolderChanges&&)>;
 
-  // `stop` ends a search, too.
-  FolderComparison(const ICPLManager& platform, const std::atomic<bool>& stop);
+  // Looks for what `tree` has and the other one lacks. `stop` ends a search, too.
+  FolderComparison(const ICPLManager& platform, Tree tree, const std::atomic<bool>& stop);
 
   // This folder is not entered either, by whatever path one comes there.
   void Exclude(const ghc::filesystem::path& folder) { excluded_.push_back(folder); }
@@ -62,10 +68,12 @@ class FolderComparison {
   struct Search;
   void Compare(Search& search, const ghc::filesystem::path& folder,
                const ghc::filesystem::path& counterpart, bool hasCounterpart);
-  FolderContainer Entries(const ghc::filesystem::path& folder, bool& isThere);
+  FolderContainer Entries(Tree tree, const ghc::filesystem::path& folder, bool& isThere);
+  bool HidesInItsPlace(const ghc::filesystem::path& counterpart) const;
   bool IsExcluded(const ghc::filesystem::path& folder) const;
 
   const Owned<ICPLDisk> disk_;
+  const Tree tree_;
   const std::atomic<bool>& stop_;
   std::vector<ghc::filesystem::path> excluded_;
   bool collectsUnchanged_ = false, removesLeftBehind_ = false;

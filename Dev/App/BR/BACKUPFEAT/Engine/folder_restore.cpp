@@ -39,6 +39,25 @@ std::set<std::string> CopiesOf(const FileChangesBySource& chosenFiles) {
   return copies;
 }
 
+// They are sorted: most lie in the same folder as the one before.
+void CopyItems(FileCopy& copy, Items::const_iterator first, Items::const_iterator end) {
+  std::optional<FileCopy::Folders> folders;
+  fs::path open;
+  for (auto each = first; each != end; ++each) {
+    const auto& [destination, item] = *each;
+    if (item->isFolder) {
+      copy.Open(item->copy, destination);
+      continue;
+    }
+    if (open != destination.parent_path()) {
+      open = destination.parent_path();
+      folders.reset();
+      folders = copy.Open(item->copy.parent_path(), open);
+    }
+    if (folders) copy.CopyFile(*folders, destination.filename(), item->isNew);
+  }
+}
+
 }  // namespace
 
 BRFeatMsg::Error RestoreFolders(const ICPLManager& platform, RunProgress& progress,
@@ -66,21 +85,13 @@ BRFeatMsg::Error RestoreFolders(const ICPLManager& platform, RunProgress& progre
   std::set<std::string> mountPoints;
   for (const auto& [entry, items] : itemsOf) {
     const PATH_INFO &source = entry->srcPathInfo, &target = entry->targetPathInfo;
-    FileCopy copy(*disk, progress, FileCopy::Direction::Restore,
-                  {VolumeRoot(target.path), target.volGuid},
+    FileCopy copy(*disk, progress, Tree::kCopies, {VolumeRoot(target.path), target.volGuid},
                   {VolumeRoot(source.path), source.volGuid});
     ThreadPool pool;
     for (size_t first = 0; first < items.size(); first += kFilesAtOnce) {
       pool.Enqueue([&copy, &items = items, first] {
         const size_t end = std::min(first + kFilesAtOnce, items.size());
-        for (size_t i = first; i < end; ++i) {
-          const auto& [destination, item] = items[i];
-          if (item->isFolder) {
-            copy.MakeFolder(item->copy, destination);
-          } else if (copy.MakeFolder(item->copy.parent_path(), destination.parent_path())) {
-            copy.CopyFile(item->copy, destination, item->isNew);
-          }
-        }
+        CopyItems(copy, items.begin() + first, items.begin() + end);
       });
     }
     pool.WaitUntilIdle();

@@ -22,7 +22,7 @@ void Count(const FolderChanges& changes, const MimeTypes& types, BRFeatMsg::FILE
 void ScanFiles(const ICPLManager& platform, const fs::path& folder,
                BRFeatMsg::FILE_SIZE_INFO& sizes, const std::atomic<bool>& stop) {
   const MimeTypes types;
-  FolderComparison comparison(platform, stop);
+  FolderComparison comparison(platform, Tree::kOriginals, stop);
   // All are new where there is no copy.
   comparison.CompareFolder(folder, {}, [&](const FolderChanges& changes) {
     Count(changes, types, sizes);
@@ -37,7 +37,7 @@ bool ScanFilesForHome(const ICPLManager& platform, const BackupTarget& target,
   const MimeTypes mimeTypes;
   const Owned<ICPLDisk> disk = DiskObject(platform);
   FileSelection selection(*disk, target, types);
-  FolderComparison comparison(platform, stop);
+  FolderComparison comparison(platform, Tree::kOriginals, stop);
   comparison.Exclude(target.topFolder);
   comparison.Exclude("/Volumes");  // each volume has a place of its own
   size_t count = 0;

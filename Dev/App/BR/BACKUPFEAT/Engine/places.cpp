@@ -1,6 +1,7 @@
 #include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -8,8 +9,10 @@
 #include <mutex>
 #include <stdexcept>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/trees.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/texts.h"
+#include "mac/process.h"
 
 namespace fs = ghc::filesystem;
 using OSAL::SystemUtilsImplMac;
@@ -40,8 +43,22 @@ std::string HostUuid() {
   return known = tp_strutils::WideToUTF8(uuid);
 }
 
-bool MakeFolder(const fs::path& folder) {
-  return mkdir(folder.c_str(), 0777) == 0 || errno == EEXIST;
+fs::path OwnRoot(const BackupTarget& target, const std::string& host) {
+  return target.topFolder / ("Backup_" + host + "_" + mac::NSUserName());
+}
+
+bool IsOwn(const Folder& folder) {
+  struct stat state;
+  return folder && fstat(folder.descriptor(), &state) == 0 && state.st_uid == geteuid();
+}
+
+// For whatever the others need to make there; nobody can rename what isn't his.
+void ShareWithAll(const Folder& folder) {
+  constexpr mode_t kShared = S_ISVTX | 0777;
+  struct stat state;
+  const bool isShared =
+      fstat(folder.descriptor(), &state) == 0 && (state.st_mode & 07777) == kShared;
+  if (!isShared && IsOwn(folder)) fchmod(folder.descriptor(), kShared);
 }
 
 }  // namespace
@@ -65,12 +82,26 @@ std::optional<BackupTarget> FindTarget(ICPLDisk& disk, const PATH_INFO& volume) 
   if (target.mountPoint.empty() || host.empty()) return {};
 
   target.topFolder = target.mountPoint / "Orvenda_Talveron_Backup";
-  target.root = target.topFolder / ("Backup_" + host);
+  const fs::path own = OwnRoot(target, host);
+  const bool hasOwn = IsOwn(OpenFolder(Tree::kCopies, own));
+  target.root = hasOwn ? own : target.topFolder / ("Backup_" + host);
   return target;
 }
 
-bool MakeBackupRoot(const BackupTarget& target) {
-  return MakeFolder(target.topFolder) && MakeFolder(target.root);
+bool MakeBackupRoot(BackupTarget& target) {
+  const Folder volume(target.mountPoint);
+  if (!volume) return false;
+  const Folder top = MakeFolder(Tree::kCopies, volume, target.topFolder.filename());
+  if (!top) return false;
+  ShareWithAll(top);
+  const Folder root = MakeFolder(Tree::kCopies, top, target.root.filename());
+  if (root && faccessat(root.descriptor(), ".", W_OK | X_OK, 0) == 0) return true;
+
+  target.root = OwnRoot(target, HostUuid());
+  const Folder own = MakeFolder(Tree::kCopies, top, target.root.filename());
+  if (!own || IsOwn(own)) return static_cast<bool>(own);
+  errno = EACCES;
+  return false;
 }
 
 fs::path GetBackupDestPath(const fs::path& source, const fs::path& root) {

@@ -3,6 +3,8 @@
 //   /Volumes/Store/Orvenda_Talveron_Backup/Backup_<host UUID>/Users/ann/Documents
 //   |mount point   |top folder              |root             |the folder's own path
 //
+// A user who may not write to the root of another one has "Backup_<host UUID>_<his name>".
+//
 // The folder of a volume below /Volumes is a case of its own: volume_folders.h.
 //
 // Each call asks the host afresh, which takes up to 30 ms a question.
@@ -27,9 +29,9 @@ struct BackupTarget {
 // By its UUID, or by its device when `volume` has none. None: not attached, or not mounted.
 std::optional<BackupTarget> FindTarget(ICPLDisk& disk, const PATH_INFO& volume);
 
-// Makes top folder and root, but never the mount point: without the volume, that would be a folder
-// of the start-up disk. False: errno.
-bool MakeBackupRoot(const BackupTarget& target);
+// Makes top folder and root, which may be another one then. Never makes the mount point: without
+// the volume, that would be a folder of the start-up disk. False: errno.
+bool MakeBackupRoot(BackupTarget& target);
 
 // The root with the whole source path behind it.
 ghc::filesystem::path GetBackupDestPath(const ghc::filesystem::path& source,

@@ -1,7 +1,9 @@
 #include "Dev/App/BR/BACKUPFEAT/Engine/restore_list.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <optional>
+#include <system_error>
 #include <tuple>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/folder_comparison.h"
@@ -175,10 +177,9 @@ eRESTORE_VOLUME_STATUS RestoreMgr::Validate(Entry& entry, Search& search) {
   const std::optional<BackupTarget>& target = search.TargetOf(entry.targetPathInfo);
   if (!target || search.IsLocked(target->device)) return RESTORE_NO_COPY;
   const fs::path copy = search.CopyOf(entry, *target);
-  std::error_code missing;
-  if (copy.empty() || !fs::exists(copy, missing)) {
+  if (!OpenFolder(Tree::kCopies, copy)) {
     TP_LOG_AS("ValidateAndGetRestoreInformation", kModule, Failure,
-              "Failed to check path existence: " << missing.message());
+              "Failed to check path existence: " << std::generic_category().message(errno));
     return RESTORE_NO_COPY;
   }
 
@@ -193,7 +194,7 @@ bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const BackupTarget
   const auto shared = std::make_shared<Entry>(entry);
   // Of the volume to which it goes: that may have come in place of its own.
   disk_->GetVolumeGUIDFromDriveLetter(entry.srcDriveLetter, shared->srcPathInfo.volGuid);
-  FolderComparison comparison(platform_, stop_);
+  FolderComparison comparison(platform_, Tree::kCopies, stop_);
   comparison.Exclude(target.root / "Volumes");  // each volume has an entry of its own
   if (removesLeftBehind_) comparison.RemoveLeftBehind();
   return comparison.CompareFolder(

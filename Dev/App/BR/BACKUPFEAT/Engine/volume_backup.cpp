@@ -122,11 +122,9 @@ void VolumeBackup::EnterInRestoreList() {
 void VolumeBackup::Search(Source& source, FileSelection& selection) {
   const eFOLDER_RELATION toBackups = GetFolderRelation(source.folder.path, target_.topFolder);
   if (toBackups == FR_SAME || toBackups == FR_INSIDE) return;  // it would be copied into itself
-  std::error_code unreadable;
-  fs::directory_iterator(source.folder.path, unreadable);
-  hasUnreadableSource_ = hasUnreadableSource_ || unreadable;
+  if (!OpenFolder(Tree::kOriginals, source.folder.path)) hasUnreadableSource_ = true;
 
-  FolderComparison comparison(platform_, progress_.stop());
+  FolderComparison comparison(platform_, Tree::kOriginals, progress_.stop());
   comparison.Exclude(target_.topFolder);
   comparison.Exclude("/Volumes");  // each volume has a place of its own
   comparison.RemoveLeftBehind();
@@ -148,8 +146,8 @@ BRFeatMsg::Error VolumeBackup::Copy() {
     RecordWriter records(*disk_, FileSelection::RecordDatabase(target_));
     for (Source& source : sources_) {
       const PATH_INFO& folder = source.folder;
-      FileCopy copy(*disk_, progress_, FileCopy::Direction::Backup,
-                    {VolumeRoot(folder.path), folder.volGuid}, {target_.root, target_.volumeGuid});
+      FileCopy copy(*disk_, progress_, Tree::kOriginals, {VolumeRoot(folder.path), folder.volGuid},
+                    {target_.root, target_.volumeGuid});
       ThreadPool pool;
       for (const FolderChanges& changes : source.changes) {
         CopyFolder(copy, source, changes, pool, records);
@@ -176,7 +174,7 @@ void VolumeBackup::CopyFolder(FileCopy& copy, const Source& source, const Folder
   };
   for (const FolderChanges::File& file : changes.unchanged) record(file);
   if (changes.isEmpty) {
-    pool.Enqueue([&] { copy.MakeFolder(changes.folder, changes.counterpart); });
+    pool.Enqueue([&] { copy.Open(changes.folder, changes.counterpart); });
   }
   for (auto first = changes.files.begin(); first != changes.files.end();) {
     auto end = first;
@@ -186,10 +184,10 @@ void VolumeBackup::CopyFolder(FileCopy& copy, const Source& source, const Folder
       bytes += end->size;
     }
     pool.Enqueue([=, &copy, &changes] {
-      if (!copy.MakeFolder(changes.folder, changes.counterpart)) return;
+      const auto folders = copy.Open(changes.folder, changes.counterpart);
+      if (!folders) return;
       for (auto file = first; file != end; ++file) {
-        const fs::path to = changes.counterpart / file->name;
-        if (copy.CopyFile(changes.folder / file->name, to, file->isNew)) record(*file);
+        if (copy.CopyFile(*folders, file->name, file->isNew)) record(*file);
       }
     });
     first = end;

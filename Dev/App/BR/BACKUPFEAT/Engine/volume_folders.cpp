@@ -1,14 +1,17 @@
 #include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <iterator>
+#include <optional>
 #include <sstream>
 
-#include "Dev/Foun/whole_file.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/unfinished_file.h"
 
 namespace fs = ghc::filesystem;
 
@@ -16,6 +19,7 @@ namespace {
 
 // One UUID a line.
 constexpr char kOwnersFile[] = ".volume";
+constexpr size_t kLongest = 1 << 16;
 // A folder gets its owner before it gets its name.
 constexpr char kUnnamed[] = ".new";
 
@@ -29,9 +33,42 @@ std::string NameOf(const fs::path& path) {
 
 std::string MountPoint(const std::string& name) { return "/Volumes/" + name; }
 
-bool Exists(const fs::path& path) {
+bool Exists(const Folder& folders, const std::string& name) {
   struct stat state;
-  return lstat(path.c_str(), &state) == 0;
+  return StateOf(Tree::kCopies, folders, name, state);
+}
+
+// In their order, without hidden ones.
+std::vector<std::string> Names(const Folder& folders) {
+  std::vector<std::string> names = folders ? folders.List() : std::vector<std::string>();
+  names.erase(std::remove_if(names.begin(), names.end(),
+                             [](const std::string& name) { return name.front() == '.'; }),
+              names.end());
+  std::sort(names.begin(), names.end());
+  return names;
+}
+
+std::optional<std::string> Mark(const Folder& folder) {
+  const Descriptor file = OpenFile(Tree::kCopies, folder, kOwnersFile);
+  std::string lines(kLongest, 0);
+  const ssize_t length = file ? read(file.number(), lines.data(), lines.size()) : -1;
+  if (length < 0) return {};
+  lines.resize(static_cast<size_t>(length));
+  return lines;
+}
+
+bool SetMark(const Folder& folder, const std::set<std::string>& owners) {
+  std::string lines;
+  for (const std::string& uuid : owners) lines += uuid + "\n";
+  if (!folder || Mark(folder) == lines) return static_cast<bool>(folder);
+  UnfinishedFile file(folder, 0644);
+  const bool isSet =
+      file &&
+      write(file.number(), lines.data(), lines.size()) == static_cast<ssize_t>(lines.size()) &&
+      fsync(file.number()) == 0 && file.Close() &&
+      renameat(folder.descriptor(), file.name().c_str(), folder.descriptor(), kOwnersFile) == 0;
+  if (isSet) file.Keep();
+  return isSet;
 }
 
 }  // namespace
@@ -40,38 +77,31 @@ VolumeFolders::VolumeFolders(const BackupTarget& target,
                              const std::vector<BRCommon::RESTORE_INFO>& restoreList)
     : root_(target.root), folders_(target.root / "Volumes"), restoreList_(restoreList) {}
 
-VolumeFolders::Owners VolumeFolders::OwnersOf(const std::string& name) const {
+VolumeFolders::Owners VolumeFolders::OwnersOf(const Folder& folders,
+                                              const std::string& name) const {
   Owners owners;
-  if (const auto marked = ReadWholeFile(folders_ / name / kOwnersFile)) {
+  const Folder folder = folders.Inner(name);
+  if (!folder) return owners;
+  if (const auto marked = Mark(folder)) {
     std::istringstream lines(*marked);
     for (std::string uuid; std::getline(lines, uuid);) owners.insert(uuid);
     return owners;
   }
-  if (!Exists(folders_ / name)) return owners;
   for (const BRCommon::RESTORE_INFO& entry : restoreList_) {
-    const PATH_INFO& folder = entry.srcPathInfo;
-    if (IsOnOwnVolume(folder.path) && NameOf(folder.path) == name) owners.insert(folder.volGuid);
+    const PATH_INFO& listed = entry.srcPathInfo;
+    if (IsOnOwnVolume(listed.path) && NameOf(listed.path) == name) owners.insert(listed.volGuid);
   }
   return owners;
 }
 
-std::vector<std::string> VolumeFolders::Names() const {
-  std::vector<std::string> names;
-  std::error_code missing;
-  for (const fs::directory_entry& folder : fs::directory_iterator(folders_, missing)) {
-    const std::string name = folder.path().filename();
-    if (name.front() != '.') names.push_back(name);
-  }
-  std::sort(names.begin(), names.end());
-  return names;
-}
-
 // The one under this name, the one that nobody else shares, or any.
 std::string VolumeFolders::FolderOf(const std::string& volumeGuid, const std::string& name) const {
-  if (OwnersOf(name).count(volumeGuid)) return name;
+  const Folder folders = OpenFolder(Tree::kCopies, folders_);
+  if (!folders) return "";
+  if (OwnersOf(folders, name).count(volumeGuid)) return name;
   std::string shared;
-  for (const std::string& each : Names()) {
-    const Owners owners = OwnersOf(each);
+  for (const std::string& each : Names(folders)) {
+    const Owners owners = OwnersOf(folders, each);
     if (owners == Owners{volumeGuid}) return each;
     if (shared.empty() && owners.count(volumeGuid)) shared = each;
   }
@@ -89,37 +119,36 @@ bool VolumeFolders::MakeOwn(const PATH_INFO& folder, const Follow& follow) {
   if (!IsOnOwnVolume(folder.path)) return true;
   const std::string name = NameOf(folder.path);
   const Owners own = {folder.volGuid};
-  if (mkdir(folders_.c_str(), 0777) != 0 && errno != EEXIST) return false;
+  const Folder root = OpenFolder(Tree::kCopies, root_);
+  const Folder folders =
+      root ? MakeFolder(Tree::kCopies, root, folders_.filename()) : Folder(Descriptor());
+  if (!folders) return false;
 
-  if (OwnersOf(name) == own) return Mark(folders_ / name, own);
-  const std::vector<std::string> names = Names();
-  const auto earlier = std::find_if(names.begin(), names.end(),
-                                    [&](const std::string& each) { return OwnersOf(each) == own; });
-  if (Exists(folders_ / name) && !MoveAside(name, follow)) return false;
-  if (earlier != names.end()) return Rename(*earlier, name, follow);
-
-  const fs::path unnamed = folders_ / kUnnamed;
-  return (mkdir(unnamed.c_str(), 0777) == 0 || errno == EEXIST) && Mark(unnamed, own) &&
-         rename(unnamed.c_str(), (folders_ / name).c_str()) == 0;
+  if (OwnersOf(folders, name) == own) return SetMark(folders.Inner(name), own);
+  const std::vector<std::string> names = Names(folders);
+  const auto earlier = std::find_if(names.begin(), names.end(), [&](const std::string& each) {
+    return OwnersOf(folders, each) == own;
+  });
+  if (!MakeWay(folders, name, follow)) return false;
+  if (earlier != names.end()) return Rename(folders, *earlier, name, follow);
+  return SetMark(MakeFolder(Tree::kCopies, folders, kUnnamed), own) &&
+         RenameToFree(folders, kUnnamed, name);
 }
 
-bool VolumeFolders::Mark(const fs::path& folder, const Owners& owners) const {
-  std::string lines;
-  for (const std::string& uuid : owners) lines += uuid + "\n";
-  const fs::path file = folder / kOwnersFile;
-  return ReadWholeFile(file) == lines || ReplaceFile(file, lines);
-}
-
-bool VolumeFolders::MoveAside(const std::string& name, const Follow& follow) const {
+// What others have under this name gets a free one.
+bool VolumeFolders::MakeWay(const Folder& folders, const std::string& name,
+                            const Follow& follow) const {
+  if (!Exists(folders, name)) return true;
+  if (!folders.Inner(name)) return MoveAside(folders, name);
   int number = 1;
-  while (Exists(folders_ / (name + " " + std::to_string(number)))) ++number;
-  return Rename(name, name + " " + std::to_string(number), follow);
+  while (Exists(folders, name + " " + std::to_string(number))) ++number;
+  return Rename(folders, name, name + " " + std::to_string(number), follow);
 }
 
-bool VolumeFolders::Rename(const std::string& from, const std::string& to,
+bool VolumeFolders::Rename(const Folder& folders, const std::string& from, const std::string& to,
                            const Follow& follow) const {
-  const Owners owners = OwnersOf(from);
-  if (!Mark(folders_ / from, owners)) return false;
+  const Owners owners = OwnersOf(folders, from);
+  if (!SetMark(folders.Inner(from), owners)) return false;
   for (const std::string& uuid : owners) follow(uuid, MountPoint(from), MountPoint(to));
-  return rename((folders_ / from).c_str(), (folders_ / to).c_str()) == 0;
+  return RenameToFree(folders, from, to);
 }

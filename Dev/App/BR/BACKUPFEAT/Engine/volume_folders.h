@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/trees.h"
 
 class VolumeFolders {
  public:
@@ -38,12 +39,11 @@ class VolumeFolders {
  private:
   using Owners = std::set<std::string>;
 
-  Owners OwnersOf(const std::string& name) const;
+  Owners OwnersOf(const Folder& folders, const std::string& name) const;
   std::string FolderOf(const std::string& volumeGuid, const std::string& name) const;
-  std::vector<std::string> Names() const;
-  bool Mark(const ghc::filesystem::path& folder, const Owners& owners) const;
-  bool Rename(const std::string& from, const std::string& to, const Follow& follow) const;
-  bool MoveAside(const std::string& name, const Follow& follow) const;
+  bool Rename(const Folder& folders, const std::string& from, const std::string& to,
+              const Follow& follow) const;
+  bool MakeWay(const Folder& folders, const std::string& name, const Follow& follow) const;
 
   const ghc::filesystem::path root_, folders_;
   const std::vector<BRCommon::RESTORE_INFO> restoreList_;
