@@ -195,7 +195,9 @@ class IPSSD {
 
   // Whether anybody is to hear that this portable drive has come or gone, by its device text. Not
   // of one that was relinked and is back in its place, but that it left to be locked, and that it
-  // came back from an unlock or a revert. Waits while a drive is away, since it may be that one.
+  // came back from an unlock or a revert. The service repeats departures after a refresh: that of a
+  // locked drive, which is back by then, is news only once. Waits while a drive is away, since it
+  // may be that one.
   virtual bool IsNews(eDeviceEvent event, const std::string& devicePath) const = 0;
   // The drive that this path names, or has named before a relink. None: it isn't in the list.
   virtual std::optional<unsigned char> FindDisk(const std::string& devicePath) const = 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "Dev/Foun/device_path.h"
@@ -15,6 +16,7 @@ struct Relink {
   std::string before, after;  // the device
   unsigned char disk;
   IPSSD::eRelinkEvent reason;  // none: it was unlocked
+  bool isDepartureTold = false;
 };
 
 struct Table {
@@ -74,7 +76,10 @@ bool Relinks::IsNews(IPSSD::eDeviceEvent event, const std::string& path) {
       s_table.relinks.begin(), s_table.relinks.end(),
       [&](const Relink& relink) { return (hasLeft ? relink.before : relink.after) == device; });
   if (found == s_table.relinks.end()) return true;
-  if (hasLeft) return found->reason == IPSSD::eRelinkEvent_Lock;
+  if (hasLeft) {
+    return found->reason == IPSSD::eRelinkEvent_Lock &&
+           !std::exchange(found->isDepartureTold, true);
+  }
   return found->reason == IPSSD::eRelinkEvent_Revert || found->reason == IPSSD::eRelinkEvent_None;
 }
 

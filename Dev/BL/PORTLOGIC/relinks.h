@@ -32,6 +32,7 @@ class Relinks {
     const IPSSD::eRelinkEvent reason_;
   };
 
+  // See `IPSSD::IsNews`.
   static bool IsNews(IPSSD::eDeviceEvent event, const std::string& path);
   // The drive that had this path before.
   static std::optional<unsigned char> FindDisk(const std::string& path);

@@ -153,6 +153,7 @@ TEST(LockedDrive, ComesBackWithoutAQuestion) {
 
   feature.Tell(12, before);
   EXPECT_EQ(feature.Next(Message::kInterfaces)["RESP_TYPE"], 12);
+  feature.Tell(12, before);  // again, since a refresh ran beside it
   feature.Tell(11, "");
   feature.Arrives("flash");
   ExpectArrival(feature, "flash");
