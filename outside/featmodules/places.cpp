@@ -33,19 +33,15 @@ std::optional<unsigned> Places::Give(uint64_t disk, const std::optional<Identity
         [](const auto& one, const auto& other) { return one.lastSeen < other.lastSeen; });
     if (place->lastSeen == scan_) return std::nullopt;
   }
-  *place = {disk, std::nullopt, scan_};
+  *place = {disk, drive, scan_};
   return static_cast<unsigned>(place - places_.begin());
 }
 
-void Places::Remember(unsigned index, const std::optional<Identity>& drive) {
-  places_[index].drive = drive;
+void Places::PutBack(unsigned index, uint64_t disk) {
+  places_[index].disk = disk;
+  See(index);
 }
 
-std::optional<Identity> Places::Remembered(unsigned index) const {
+std::optional<Identity> Places::Who(unsigned index) const {
   return index < places_.size() ? places_[index].drive : std::nullopt;
-}
-
-bool Places::AnyRemembered() const {
-  return std::any_of(places_.begin(), places_.end(),
-                     [](const Place& place) { return place.drive.has_value(); });
 }

@@ -1,8 +1,8 @@
 // Which drive has which index. A drive keeps its index for the life of the process, also while it
 // is away, and nobody else gets it: requests, records and queued updates name drives by it.
 //
-// A drive is known by the registry entry of its disk, for as long as it stays. Then it is known by
-// its serial number and model.
+// A drive is known by the registry entry of its disk, for as long as it stays. When it comes back
+// it is known by its serial number and model.
 
 #pragma once
 
@@ -31,23 +31,21 @@ class Places {
   // all are taken, that of the drive that has been away for the longest time. None: none is away.
   std::optional<unsigned> Give(uint64_t disk, const std::optional<Identity>& drive);
   // A drive that was away is back with this disk.
-  void PutBack(unsigned index, uint64_t disk) { places_[index] = {disk, std::nullopt, scan_}; }
+  void PutBack(unsigned index, uint64_t disk);
 
-  // Who a drive is that has left. Memory cards and flash drives are nobody: they often share their
-  // serial numbers.
-  void Remember(unsigned index, const std::optional<Identity>& drive);
-  std::optional<Identity> Remembered(unsigned index) const;
-  bool AnyRemembered() const;
+  // Who has the index, also while it is away. Memory cards and flash drives are nobody: they often
+  // share their serial numbers.
+  std::optional<Identity> Who(unsigned index) const;
 
   // Each scan begins, and tells which drives are there.
   void BeginScan() { ++scan_; }
-  void See(unsigned index) { PutBack(index, places_[index].disk); }
+  void See(unsigned index) { places_[index].lastSeen = scan_; }
 
  private:
   struct Place {
     uint64_t disk = 0;
-    std::optional<Identity> drive;  // once it isn't listed any more
-    unsigned long lastSeen = 0;     // in which scan
+    std::optional<Identity> drive;
+    unsigned long lastSeen = 0;  // in which scan
   };
 
   std::vector<Place> places_;  // by index

@@ -141,21 +141,17 @@ void Storage::Rescan(const std::function<Owned<ISILDevIndexList>()>& scan) {
 // False: a drive was away in between, and nothing is shown.
 bool Storage::Show(Owned<ISILDevIndexList> found, unsigned returns) {
   const FoundDrives present = StillThere(found.get());
-  RememberThoseWhoLeft(present);
-
-  std::unique_lock lock(mutex_);
   std::map<uint64_t, std::optional<Identity>> newDrives;  // by their disks
+  std::unique_lock lock(mutex_);
   for (const FoundDrive& drive : present) {
     if (!places_.Find(drive.disk)) newDrives[drive.disk];
   }
-  if (places_.AnyRemembered()) {
-    lock.unlock();
-    for (const FoundDrive& drive : present) {
-      const auto asked = newDrives.find(drive.disk);
-      if (asked != newDrives.end()) asked->second = Ask(*drive.index);
-    }
-    lock.lock();
+  lock.unlock();
+  for (const FoundDrive& drive : present) {
+    const auto asked = newDrives.find(drive.disk);
+    if (asked != newDrives.end()) asked->second = Ask(*drive.index);
   }
+  lock.lock();
   if (returns != returns_) return false;
 
   FoundDrives drives;
@@ -168,7 +164,8 @@ bool Storage::Show(Owned<ISILDevIndexList> found, unsigned returns) {
   }
   for (const FoundDrive& drive : present) {
     const auto asked = newDrives.find(drive.disk);
-    if (asked == newDrives.end()) continue;
+    // One that has left already may have said nothing, and would use up an index each time.
+    if (asked == newDrives.end() || !IsInRegistry(drive.disk)) continue;
     if (const auto index = places_.Give(drive.disk, asked->second)) Put(drives, *index, drive);
   }
   Publish(std::move(drives), std::move(found));
@@ -188,29 +185,13 @@ std::optional<Identity> Storage::Ask(const ISILDevIndex& drive) const {
   if (!KeepsItsName(drive)) return std::nullopt;
   const auto info = Make<ISILDevInfo>(manager, drive);
   if (!info || info->Execute() != DEV_OK || !info->GetSN() || !info->GetMN()) return std::nullopt;
-  return Identity{info->GetSN(), info->GetMN()};
+  const Identity who{info->GetSN(), info->GetMN()};
+  return who.serialNumber.empty() ? std::nullopt : std::optional(who);
 }
 
-std::optional<Identity> Storage::IdentityAt(unsigned index) const {
-  const FoundDrive drive = drives.At(index);
-  if (drive.index == nullptr || !KeepsItsName(*drive.index)) return std::nullopt;
-  const Owned<IDIComm> record(records_->GetNewDiskInfo_Common(index));
-  if (!record) return std::nullopt;
-  return Identity{record->GetSerialNo(), record->GetModelName()};
-}
-
-// They lose their records now.
-void Storage::RememberThoseWhoLeft(const FoundDrives& present) {
-  for (unsigned i = 0; i < drives.GetCount(); ++i) {
-    const FoundDrive listed = drives.At(i);
-    const bool isPresent = std::any_of(present.begin(), present.end(), [&](const auto& drive) {
-      return drive.disk == listed.disk;
-    });
-    if (listed.index == nullptr || isPresent) continue;
-    const std::optional<Identity> drive = IdentityAt(i);
-    const std::lock_guard lock(mutex_);
-    places_.Remember(i, drive);
-  }
+std::optional<Identity> Storage::Who(unsigned index) {
+  const std::lock_guard lock(mutex_);
+  return places_.Who(index);
 }
 
 // ---- Drives that were made to leave the bus ----
@@ -251,11 +232,7 @@ eZOR_Err Storage::AwaitReturn(unsigned index) {
 
 bool Storage::IsBackInTime(unsigned index) {
   const Away away(*this);
-  std::optional<Identity> drive = IdentityAt(index);
-  if (!drive) {  // a scan may have missed it already
-    const std::lock_guard lock(mutex_);
-    drive = places_.Remembered(index);
-  }
+  const std::optional<Identity> drive = Who(index);
   if (!drive) return false;
   const mac::Deadline deadline(kLongest, kPatience);
   std::set<uint64_t> others;

@@ -62,7 +62,7 @@ class PresentList : public ISILDevIndexList {
 // Any thread may call any operation.
 class Storage {
  public:
-  // The drives' records tell who a drive is that leaves.
+  // The drives' records are read anew for one that is back.
   explicit Storage(const Owned<IDIM>& records) : records_(records) {}
 
   PresentManager manager;
@@ -85,9 +85,8 @@ class Storage {
 
   unsigned AwaitReturns();
   bool Show(Owned<ISILDevIndexList> found, unsigned returns);
-  void RememberThoseWhoLeft(const FoundDrives& present);
-  std::optional<Identity> IdentityAt(unsigned index) const;
   std::optional<Identity> Ask(const ISILDevIndex& drive) const;
+  std::optional<Identity> Who(unsigned index);
   bool IsBackInTime(unsigned index);
   bool TakeBack(unsigned index, const Identity& drive, std::set<uint64_t>& others);
   void Publish(FoundDrives drives, Owned<ISILDevIndexList> found);

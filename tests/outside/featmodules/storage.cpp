@@ -1,7 +1,9 @@
 // The storage layer, the drives' records and their numbers, while plug-ins and callers use them.
 
+#include <future>
 #include <map>
 #include <set>
+#include <thread>
 
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/ZOR/ZORCommon/device_objects.h"
@@ -128,6 +130,57 @@ TEST_F(Storage, AnIndexMeansOneDrive) {
   const size_t sent = SentTo("sata").size();
   scan();
   EXPECT_EQ(SentTo("sata").size() - sent, perScan) << "who stays is asked nothing";
+}
+
+// Some makers give all their drives the same, or none.
+TEST_F(Storage, DrivesWithOneSerialNumberHaveAnIndexEach) {
+  const unsigned first = NumberOf("usb-sata");
+  const std::string serial = Macctl("drive usb-sata")["options"]["serial"].asString();
+  Macctl("attach copy like=usb-sata serial=" + serial);
+  modules->ScanDevices(false);
+  EXPECT_EQ(NumberOf("usb-sata"), first);
+  EXPECT_EQ(NumberOf("copy"), count);
+
+  for (const std::string nameless : {"one", "another"}) {
+    Macctl("attach " + nameless + " like=usb-sata serial=");
+    modules->ScanDevices(false);
+    EXPECT_EQ(NumberOf(nameless), ++count);
+    Macctl("detach " + nameless);
+  }
+}
+
+// Asked for its name, or for its first record.
+TEST_F(Storage, ADriveThatLeavesWhileItIsReadKeepsItsIndex) {
+  control::SetClockSpeed(50);
+  const unsigned number = NumberOf("usb-nvme");
+  for (const std::string at : {"0", "2", "3"}) {
+    SCOPED_TRACE(at);
+    Macctl("detach usb-nvme");
+    modules->ScanDevices(false);
+    Macctl("attach usb-nvme");
+    Macctl("fault drive.gone usb-nvme skip=" + at);
+    modules->ScanDevices(false);
+    EXPECT_EQ(DiskOf("usb-nvme"), "");
+    Macctl("attach usb-nvme");
+    modules->ScanDevices(false);
+    EXPECT_EQ(NumberOf("usb-nvme"), number);
+    EXPECT_EQ(drives->GetCount(), count);
+  }
+}
+
+// The scan has found it as it was before, and would list it as a new one.
+TEST_F(Storage, ADriveThatComesBackDuringAScanKeepsItsIndex) {
+  control::SetClockSpeed(20);
+  const unsigned number = NumberOf("usb-nvme");
+  Macctl("attach morvel");
+  Macctl("fault drive.slow morvel seconds=20");
+  auto scan = std::async([&] { modules->ScanDevices(false); });
+  while (Macctl("show faults").size() != 0) std::this_thread::yield();
+  Macctl("relink usb-nvme");
+  EXPECT_EQ(drives->AwaitReturn(number), ZOR_OK);
+  scan.get();
+  EXPECT_EQ(NumberOf("usb-nvme"), number);
+  EXPECT_TRUE(drives->IsThere(number));
 }
 
 TEST_F(Storage, ADriveThatIsSentAwayComesBackIntoItsPlace) {
