@@ -54,8 +54,9 @@ int RIRAMgr::Run(const Operation& operation, const ISILDevIndex* index,
   if (result != eResult_Done) return result;
 
   for (const Step& step : steps) {
-    if (Done(operation.name, step.failure, [&] { return step.act(drive); })) continue;
-    return ResultOf(operation, step, drive);
+    int answer = 0;
+    if (Done(operation.name, step.failure, [&] { return answer = step.act(drive); })) continue;
+    return ResultOf(operation, step, answer);
   }
   return eResult_Done;
 }
@@ -104,11 +105,12 @@ IPSSD::eResult RIRAMgr::Check(const Operation& operation, Drive& drive) {
   return eResult_WrongMode;
 }
 
-// That a password is wrong is what a drive says. One that has left says nothing.
-IPSSD::eResult RIRAMgr::ResultOf(const Operation& operation, const Step& failed, Drive& drive) {
-  if (failed.result != eResult_WrongPassword || ModeNow(operation.name, drive)) {
-    return failed.result;
-  }
+// That a password is wrong is what a drive says. Whoever heard it of the right one, since an answer
+// got lost, would reset his drive.
+IPSSD::eResult RIRAMgr::ResultOf(const Operation& operation, const Step& failed, int answer) {
+  const bool isVerdict =
+      failed.result == eResult_WrongPassword || failed.result == eResult_WrongPsid;
+  if (!isVerdict || answer == ISIL_PortableSSD::eResult_Failed) return failed.result;
   TP_LOG_AS(operation.name, kModule, Failure, L"Failed to get status");
   return eResult_StatusFailed;
 }

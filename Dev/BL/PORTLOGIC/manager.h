@@ -32,8 +32,8 @@ class IPSSD {
     eResult_NoIndex = 3,        // a null device index
     eResult_NotPortable = 4,    // nobody serves the security of this drive
     eResult_InitFailed = 5,     // the drive doesn't answer
-    eResult_StatusFailed = 6,   // it doesn't say in which mode it is, or has left
-    eResult_WrongPassword = 7,  // `ChangePassword` answers 14 instead
+    eResult_StatusFailed = 6,   // it doesn't say how it is, or whether a password is right
+    eResult_WrongPassword = 7,  // the drive's own word; `ChangePassword` answers 14 instead
     eResult_UnmountFailed = 8,
     eResult_UnlockFailed = 9,
     eResult_RelinkFailed = 10,  // locked or unlocked, but the computer doesn't know it yet

@@ -144,7 +144,7 @@ class RIRAMgr : public IPSSD {
                std::initializer_list<Step> steps) const;
   eResult Open(const Operation& operation, Drive& drive) const;
   static eResult Check(const Operation& operation, Drive& drive);
-  static eResult ResultOf(const Operation& operation, const Step& failed, Drive& drive);
+  static eResult ResultOf(const Operation& operation, const Step& failed, int answer);
   std::optional<bool> IsFPCapable(const ISILDevIndex& index) const;  // none: it doesn't say
 
   int GetStateInternal(const ISILDevIndex* index, Status& status, bool& hasFingerprints,

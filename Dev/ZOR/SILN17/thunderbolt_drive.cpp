@@ -45,7 +45,8 @@ int ZOR_PortableWithTBMac::SendCommand(const char* name, Exchange exchange, cons
   if (result == SILC_STATUS_NOT_GOOD) {
     const int key = SCSICommandBase::_ParseSense(sense.data(), sense.size()).senseKey;
     TP_LOG_AS(name, kModule, Failure, L"Status is not ok, sense key: " << key);
-    return eResult_Failed;
+    const bool isRefused = key == ParsedSense::ILLEGAL_REQUEST || key == ParsedSense::DATA_PROTECT;
+    return isRefused ? eResult_Failed : eResult_Unclear;
   }
   TP_LOG_AS(name, kModule, Failure, failure << result);
   return eResult_Unclear;

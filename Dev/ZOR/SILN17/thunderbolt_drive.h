@@ -109,8 +109,8 @@ class ZOR_PortableWithTBMac : public PlainPortable {
   int Receive(const char* operation, eSPSP function, Bytes& data,
               const wchar_t* failure = L"Failed DataIn, ret: ");
 
-  // The size of `data` is the length of the transfer. 1, 2 when the drive refuses, or 6 when its
-  // answer got lost.
+  // The size of `data` is the length of the transfer. 1, 2 when the drive refuses, or 6 when nobody
+  // knows whether it has done it.
   int SendCommand_DataIn(eSPSP function, Bytes& data);
   int SendCommand_DataOut(eSPSP function, Bytes& data);
   using Exchange = int (ISNTXfer::*)(SNTOutput_D2H&, const SNTInput_H2D&, unsigned char*,

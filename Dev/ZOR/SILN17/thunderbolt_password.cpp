@@ -71,9 +71,10 @@ int ZOR_PortableWithTBMac::SendPassword(const char* operation, const PasswordReq
                                         const std::string& newPassword) {
   return Guarded(operation, [&]() -> int {
     const Owned<IDriveTurn> turn(m_pSntXfer->TakeTurn());
-    if (!turn) return eResult_Failed;
+    if (!turn) return eResult_NotAsked;
     Bytes cipher(kCipherLength);
-    if (!EncryptPassword(cipher, password, newPassword)) throw Refusal{L"Internal error"};
+    if (!EncryptPassword(cipher, password, newPassword))
+      throw Refusal{L"Internal error", eResult_NotAsked};
     PortablePage page(request.step);
     page.Put({request.cipherAt, kCipherLength}, cipher);
     return Send(operation, request.function, std::move(page));
@@ -104,7 +105,7 @@ bool ZOR_PortableWithTBMac::EncryptPassword(Bytes& cipher, const std::string& pa
   if (!append(password, password.size()) ||
       (!newPassword.empty() && !append(newPassword, newPassword.size()))) {
     TP_LOG(kModule, Failure, L"Buffer Overflow while copying");
-    return false;
+    throw Refusal{L"Internal error"};  // no drive has such a password
   }
   append(challenge, kSlot);
 
@@ -123,9 +124,9 @@ int ZOR_PortableWithTBMac::UpdateName(const std::string& name, const std::string
   constexpr char kOperation[] = "SetMasterUserName";
   return Guarded(kOperation, [&]() -> int {
     const Owned<IDriveTurn> turn(m_pSntXfer->TakeTurn());
-    if (!turn) return eResult_Failed;
+    if (!turn) return eResult_NotAsked;
     Bytes cipher(kCipherLength);
-    if (!EncryptPassword(cipher, password, "")) throw Refusal{L"Internal error"};
+    if (!EncryptPassword(cipher, password, "")) throw Refusal{L"Internal error", eResult_NotAsked};
     PortablePage page(kChangeName);
     page.Put(kName, name);
     page.Put({160, kCipherLength}, cipher);

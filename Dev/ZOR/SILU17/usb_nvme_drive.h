@@ -188,6 +188,10 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   int SendTCGCommand(const Bytes& comPacket);
   int GetTCGResponse();
 
+  // Whether the credential opens a session: 1, 2 when the drive has refused it, or 6.
+  int Prove(const char* operation, eUID sp, eUID authority, const std::string& credential,
+            const wchar_t* failure);
+
   // What `ScopedSession` is made of.
   int StartSession(eUID sp, eUID authority, const Bytes& credential);
   int EndSession();

@@ -68,14 +68,7 @@ int ZOR_UsbNVMeWithTCG::RevertTPer() {
 }
 
 int ZOR_UsbNVMeWithTCG::CheckPSID(const std::string& psid) {
-  if (psid.empty()) return eResult_Failed;  // it would open a session all the same: anybody's
-  constexpr char kOperation[] = "CheckPSID";
-  return Guarded(kOperation, [&] {
-    ScopedSession session(this, kOperation);
-    session.Step(session.Begin(eUID::AdminSP, eUID::PSID, AsBytes(psid), false),
-                 L"Failed to begin session");
-    return session.Finish();
-  });
+  return Prove(__func__, eUID::AdminSP, eUID::PSID, psid, L"Failed to begin session");
 }
 
 // This family has neither.

@@ -48,13 +48,8 @@ bool ZOR_UsbNVMeWithTCG::SetMode(ScopedSession& session, eMode mode, const wchar
 }
 
 int ZOR_UsbNVMeWithTCG::ValidatePassword(const std::string& password) {
-  if (password.empty()) return eResult_Failed;
-  return Guarded(__func__, [&] {
-    ScopedSession session(this, "ValidatePassword");
-    session.Step(session.Begin(eUID::LockingSP, eUID::Admin1, AsBytes(password), false),
-                 L"Failed to begin the session, ret: ");
-    return session.Finish();
-  });
+  return Prove(__func__, eUID::LockingSP, eUID::Admin1, password,
+               L"Failed to begin the session, ret: ");
 }
 
 int ZOR_UsbNVMeWithTCG::SetPassword(const std::string& password) {

@@ -88,6 +88,22 @@ int ZOR_UsbNVMeWithTCG::StartSession(eUID sp, eUID authority, const Bytes& crede
   return eResult_Done;
 }
 
+// A drive also refuses when it is busy, or has been given too many wrong ones. An empty credential
+// would open a session all the same: anybody's.
+int ZOR_UsbNVMeWithTCG::Prove(const char* operation, eUID sp, eUID authority,
+                              const std::string& credential, const wchar_t* failure) {
+  constexpr unsigned kNotAuthorized = 1;
+  if (credential.empty()) return eResult_Failed;
+  return Guarded(operation, [&]() -> int {
+    m_status = ResponseParser::kFail;
+    ScopedSession session(this, operation);
+    if (session.Step(session.Begin(sp, authority, AsBytes(credential), false), failure)) {
+      return session.Finish();
+    }
+    return m_status == kNotAuthorized ? eResult_Failed : eResult_Unclear;
+  });
+}
+
 int ZOR_UsbNVMeWithTCG::EndSession() {
   PayloadMaker end(m_level0.baseComID, m_tsn, m_hsn);
   end.AddToken(eToken::EndOfSession);

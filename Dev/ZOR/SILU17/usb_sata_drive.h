@@ -86,7 +86,7 @@ class ZOR_UsbAtaWithSAT : public PlainPortable {
   void WriteLog(uint8_t log, const PortablePage& page) const;
 
   // The digest by which the log protocol knows a password: 32 bytes, to be wiped after use. False
-  // when the drive gives no salts or the password is too long.
+  // when the drive gives no salts.
   bool GetHashedPassword(const std::string& password, Bytes& digest);
 
   // A password that the drive is to check, in the form of its protocol: put into a page, and a page

@@ -43,7 +43,7 @@ bool ZOR_UsbAtaWithSAT::GetHashedPassword(const std::string& password, Bytes& di
   digest.assign(kLength, 0);
   if (password.size() > kLength) {
     TP_LOG(kModule, Failure, L"Buffer overflow while copying");
-    return false;
+    throw Refusal{L"Failed to get hash"};  // it is wrong
   }
   Bytes block(2 * kLength);
   const WipeAtEnd wipe(block);
@@ -64,7 +64,7 @@ void ZOR_UsbAtaWithSAT::PutProof(PortablePage& page, PageField field, const std:
   if (protocol_ == kLegacy) return page.Put(field, password);
   Bytes digest;
   const WipeAtEnd wipe(digest);
-  if (!GetHashedPassword(password, digest)) throw Refusal{L"Failed to get hash"};
+  if (!GetHashedPassword(password, digest)) throw Refusal{L"Failed to get hash", eResult_NotAsked};
   page.Put(field, digest);
 }
 

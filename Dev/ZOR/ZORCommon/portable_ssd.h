@@ -29,7 +29,8 @@ class ISIL_PortableSSD {
     eResult_Done = 1,
     eResult_Failed = 2,  // or not offered by this family
     eResult_StdException = 5,
-    eResult_Unclear = 6,  // the drive may have done it: its answer got lost
+    eResult_Unclear = 6,   // the drive may have done it: its answer got lost
+    eResult_NotAsked = 7,  // a step before it failed, and the drive has heard nothing of it
   };
 
   enum eMode : uint8_t {
@@ -67,6 +68,7 @@ class ISIL_PortableSSD {
   virtual int InitTCGDevice() = 0;                // from `eMode_Factory` to `eMode_NotSetUp`
   virtual int CheckStatus() = 0;                  // refreshes what the getters below return
 
+  // Here and in `CheckPSID`, `eResult_Failed` is the drive's own word: it is the wrong one.
   virtual int ValidatePassword(const std::string& password) = 0;
   virtual int Unlock(const std::string& password) = 0;
   virtual int SetPassword(const std::string& password) = 0;

@@ -15,7 +15,8 @@ struct ParsedSense {
     NOT_READY = 2,
     MEDIUM_ERROR = 3,
     ILLEGAL_REQUEST = 5,
-    UNIT_ATTENTION = 6
+    UNIT_ATTENTION = 6,
+    DATA_PROTECT = 7
   };
 
   int32_t responseCode = UNKNOWN;

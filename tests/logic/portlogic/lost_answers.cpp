@@ -59,6 +59,7 @@ class LostAnswers : public testing::TestWithParam<std::string> {
       isStruck = Macctl("show faults").size() == 0;
       Macctl("fault off");
       EXPECT_TRUE(isStruck || result == 1) << result;
+      EXPECT_NE(result, 7) << "its owner would reset the drive";
       // 10: it is, but the computer may not see it yet.
       EXPECT_EQ(result == 1 || result == 10, IsDone(operation)) << result;
     }
@@ -68,12 +69,10 @@ class LostAnswers : public testing::TestWithParam<std::string> {
   Owner owner_{drive_};
 };
 
-// A Thunderbolt drive that is late answers nothing else either, so it says that it has failed. Then
-// its word counts for a changed password, which shows in no mode.
+// A Thunderbolt drive that is late answers nothing else either, so it says that it has failed.
 TEST_P(LostAnswers, DontChangeWhatIsTrue) {
   for (const Operation& operation : kOperations) {
     if (operation.after == kLocked && drive_ != "usb-nvme") continue;  // others can't be locked
-    if (operation.password == kNext && drive_ == "thunderbolt") continue;
     LoseEachAnswer(operation, "done=1");
   }
 }
@@ -127,18 +126,45 @@ INSTANTIATE_TEST_SUITE_P(Of, FirstSetUp,
                          testing::Values("usb-nvme", "usb-sata", "usb-sata-legacy", "thunderbolt"),
                          DriveName);
 
-TEST(WrongPassword, IsNotWhatADriveSaysThatHasLeft) {
-  const std::string drive = "usb-nvme";
-  Owner owner(drive);
-  int result = 0;
-  for (int at = 0; result != 1; ++at) {
-    owner.Set({"mode=3", "password=" + std::string(kPassword)});
-    Macctl("fault drive.gone " + drive + " skip=" + std::to_string(at));
-    result = owner->ValidatePassword(owner.disk, kPassword);
-    EXPECT_NE(result, 7) << "at " << at;
-    Macctl("fault off");
-    owner.Replug();
+class WrongPassword : public testing::Test {
+ protected:
+  void SetUp() override { owner_.Set({"mode=3", "password=" + std::string(kPassword)}); }
+
+  int Try(const std::string& password) { return owner_->ValidatePassword(owner_.disk, password); }
+  int TryPsid() {
+    const std::string psid = Macctl("drive " + kDrive)["options"]["psid"].asString();
+    return owner_->CheckPSID(owner_.disk, psid, true);
   }
+
+  static inline const std::string kDrive = "usb-nvme";
+  Owner owner_{kDrive};
+};
+
+TEST_F(WrongPassword, IsNotWhatADriveSaysThatHasLeft) {
+  const std::pair<int, std::function<int()>> tries[] = {{7, [&] { return Try(kPassword); }},
+                                                        {35, [&] { return TryPsid(); }}};
+  for (const auto& [wrong, tried] : tries) {
+    int result = 0;
+    for (int at = 0; result != 1; ++at) {
+      Macctl("fault drive.gone " + kDrive + " skip=" + std::to_string(at));
+      result = tried();
+      EXPECT_NE(result, wrong) << "at " << at;
+      Macctl("fault off");
+      owner_.Replug();
+      SetUp();  // a drive comes back locked
+    }
+  }
+}
+
+// It takes the right one neither, until it is plugged in anew.
+TEST_F(WrongPassword, IsNotWhatADriveSaysThatHasHeardTooMany) {
+  owner_.Set({"tries=4"});
+  EXPECT_EQ(Try("wrong"), 7);
+  EXPECT_EQ(Try("wrong"), 7);
+  EXPECT_EQ(Try(kPassword), 6);
+  owner_.Replug();
+  SetUp();
+  EXPECT_EQ(Try(kPassword), 1);
 }
 
 }  // namespace

@@ -208,7 +208,9 @@ TEST_F(Steps, EndTheOperationWithTheirOwnCode) {
       for (const bool throws : {false, true}) {
         SCOPED_TRACE(failing.step + (throws ? " throws" : " fails"));
         const size_t before = LogRecords().size();
-        EXPECT_EQ(Run(operation, failing.step, throws), failing.result);
+        // A drive that says nothing hasn't called a password wrong.
+        const bool isVerdict = failing.result == 7 || failing.result == 35;
+        EXPECT_EQ(Run(operation, failing.step, throws), isVerdict && throws ? 6 : failing.result);
         if (failing.step != "CreateObj") {
           EXPECT_EQ(play_.asked.back(), "Release");
           EXPECT_EQ(LastOf(play_.asked), failing.step);

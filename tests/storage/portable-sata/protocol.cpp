@@ -104,7 +104,7 @@ TEST(Refused, ByTheDriveIsNoFailureToLog) {
   answer(0xC0, 0);
   EXPECT_EQ(scripted.portable->Unlock("right"), 6);
   scripted.drive.Answer({.result = SILC_NOT_SENT});
-  EXPECT_EQ(scripted.portable->Unlock("right"), 2);
+  EXPECT_EQ(scripted.portable->Unlock("right"), 7);
   EXPECT_THAT(LogRecords(),
               testing::ElementsAre(
                   "4 ZORCommands _CheckFisAndThrow: Device aborted. STATUS[0x41], ERROR[0x4]",
