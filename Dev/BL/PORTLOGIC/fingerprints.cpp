@@ -53,14 +53,14 @@ class Enrolment {
     return isUnderWay_ && mac::Uptime() - lastAsked_ < kPatience;
   }
   bool IsUnderWay() const { return isUnderWay_; }
-  unsigned Slot() const { return slot_; }
+  std::optional<unsigned> Slot() const { return slot_; }  // none: nobody here has begun one
 
   static bool IsProgress(IPSSD::eFpState state) {
     return state == IPSSD::eFpState_Progress || state == IPSSD::eFpState_ThirdStep;
   }
 
  private:
-  unsigned slot_ = 0;
+  std::optional<unsigned> slot_;
   uint32_t lastStatus_ = 0;
   bool isUnderWay_ = false, isBroken_ = false;
   std::chrono::microseconds lastAsked_{};
@@ -76,14 +76,31 @@ auto AtReader(const Drive& drive, Work work) {
   return work(s_enrolments[DeviceOf(drive.index)]);
 }
 
+// Ends it at the reader. That may have taken the finger just before: it would open the drive, and
+// no list would show it, since its slot counts as free.
+int Cancel(const char* operation, Drive& drive) {
+  const int result = drive->CancelToEnrollFingerprint();
+  if (result != 1 || drive->CheckStatus() != 1) return result;
+  const auto enrolled = AtReader(drive, [](const Enrolment& ended) { return ended.Slot(); });
+  for (unsigned slot = 0; slot < Reader::kFingerprintSlots; ++slot) {
+    bool isListed = true;
+    if (enrolled.value_or(slot) != slot || drive->GetFingerprintStatus(slot, isListed) != 1 ||
+        isListed) {
+      continue;
+    }
+    Done(operation, "Failed to remove the fingerprint",
+         [&] { return drive->RemoveFingerprint(slot); });
+  }
+  return result;
+}
+
 // What is left to do on the drive. If that fails, the enrolment has ended all the same.
 void EndEnrolment(const char* operation, Drive& drive, Reader::eFP_Status status,
                   IPSSD::eFpState state) {
   if (status == Reader::eFP_EnrollFailed) {
-    Done(operation, "Failed to cancel the enroll",
-         [&] { return drive->CancelToEnrollFingerprint(); });
+    Done(operation, "Failed to cancel the enroll", [&] { return Cancel(operation, drive); });
   } else if (state == IPSSD::eFpState_Done) {
-    const unsigned slot = AtReader(drive, [](const Enrolment& ended) { return ended.Slot(); });
+    const unsigned slot = *AtReader(drive, [](const Enrolment& ended) { return ended.Slot(); });
     Done(operation, "Failed to set fingerprint name",
          [&] { return drive->SetFingerprintInfo(slot, "Fingerprint" + std::to_string(slot + 1)); });
   }
@@ -157,8 +174,7 @@ int RemoveAllFingerprints(const char* operation, Drive& drive) {
 void BreakEnrolment(const char* operation, Drive& drive) {
   if (!drive.hasReader || !IsEnrolling(drive)) return;
   AtReader(drive, [](Enrolment& broken) { broken.Break(); });
-  Done(operation, "Failed to cancel the enroll",
-       [&] { return drive->CancelToEnrollFingerprint(); });
+  Done(operation, "Failed to cancel the enroll", [&] { return Cancel(operation, drive); });
 }
 
 int RIRAMgr::FP_EnrollStart(unsigned char disk, uint8_t slot) {
@@ -167,11 +183,13 @@ int RIRAMgr::FP_EnrollStart(unsigned char disk, uint8_t slot) {
 }
 
 int RIRAMgr::FP_EnrollStart(const ISILDevIndex* index, uint8_t slot) {
-  return Run({__func__, kUnlocked}, index,
+  const char* name = __func__;
+  return Run({name, kUnlocked}, index,
              {{eResult_EnrollFailed, "Failed to enroll the fingerprint", [&](Drive& drive) {
                  if (AtReader(drive, [](const Enrolment& last) { return last.IsFollowed(); })) {
                    return 2;
                  }
+                 BreakEnrolment(name, drive);  // nobody follows it any more
                  const int result = drive->BeginToEnrollFingerprint(slot);
                  if (result == 1) {
                    AtReader(drive, [&](Enrolment& started) { started = Enrolment(slot); });
@@ -187,7 +205,7 @@ int RIRAMgr::FP_EnrollState(unsigned char disk, eFpState& state) {
 
 // Asks nothing but the reader, since it is called again and again.
 int RIRAMgr::FP_EnrollState(const ISILDevIndex* index, eFpState& state) {
-  return Run({__func__, kUnchecked}, index,
+  return Run({__func__, kUnchecked, "Failed Init", kReaderUnlessKnown}, index,
              {{eResult_EnrollStateFailed, "Failed to get enroll state",
                [&](Drive& drive) { return AwaitEnrolment(drive, state); }}});
 }
@@ -198,9 +216,10 @@ int RIRAMgr::FP_EnrollCancel(unsigned char disk) {
 }
 
 int RIRAMgr::FP_EnrollCancel(const ISILDevIndex* index) {
-  return Run({__func__, kUnlocked}, index,
-             {{eResult_EnrollCancelFailed, "Failed to cancel the enroll", [](Drive& drive) {
-                 const int result = drive->CancelToEnrollFingerprint();
+  const char* name = __func__;
+  return Run({name, kUnlocked, "Failed Init", kReaderUnlessKnown}, index,
+             {{eResult_EnrollCancelFailed, "Failed to cancel the enroll", [&](Drive& drive) {
+                 const int result = Cancel(name, drive);
                  if (result == 1) AtReader(drive, [](Enrolment& broken) { broken.Break(); });
                  return result;
                }}});

@@ -72,7 +72,7 @@ int RIRAMgr::Lock(unsigned char disk, const std::string& password) {
 int RIRAMgr::Lock(const ISILDevIndex* index, const std::string& password) {
   const char* name = __func__;
   return Run(
-      {name, kUnlocked, "Failed to init"}, index,
+      {name, kUnlocked, "Failed to init", kReaderUnlessKnown}, index,
       {{eResult_WrongPassword, "", [&](Drive& drive) { return drive->ValidatePassword(password); }},
        {eResult_LockFailed, "Failed to lock",
         [&](Drive& drive) {

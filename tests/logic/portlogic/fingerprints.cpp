@@ -138,27 +138,38 @@ TEST_F(Fingers, AreEnrolledByOneUserAtATime) {
   EXPECT_EQ(another->FP_EnrollStart(owner_.disk, 3), 1);
 }
 
-// The finger is there, whether the drive's table knows of it or not.
+// The reader had just taken it. Whoever cancels removes it at once: no list shows it, and it opens
+// the drive.
 TEST_F(Fingers, GoWithThePasswordHoweverTheirEnrolmentEnded) {
   const auto unlock = [&] {
     owner_.AwaitReturn();
     EXPECT_EQ(owner_->Unlock(owner_.disk, kPassword), 1);
     owner_.AwaitReturn();
   };
-  const std::function<void()> ends[] = {
-      [] {},  // the window was closed
-      [&] { owner_->FP_EnrollCancel(owner_.disk); },
-      [&] { owner_->FP_Remove(owner_.disk, 0); },
-      [&] { owner_.Replug(), unlock(); },
-      [&] { owner_->Lock(owner_.disk, kPassword), unlock(); },
+  const struct {
+    std::function<void()> run;
+    size_t left;  // with the one that is listed
+  } ends[] = {
+      {[] {}, 2},  // the window was closed
+      {[&] { owner_.Replug(), unlock(); }, 2},
+      {[&] {
+         mac::Sleep(std::chrono::seconds(6));
+         EXPECT_EQ(owner_->FP_EnrollStart(owner_.disk, 3), 1);
+         EXPECT_EQ(owner_->FP_EnrollCancel(owner_.disk), 1);
+       },
+       1},
+      {[&] { owner_->FP_EnrollCancel(owner_.disk); }, 1},
+      {[&] { owner_->FP_Remove(owner_.disk, 0); }, 1},
+      {[&] { owner_->Lock(owner_.disk, kPassword), unlock(); }, 1},
   };
   for (const auto& end : ends) {
     SCOPED_TRACE(&end - ends);
     Secure();
     Enrol(1);
     ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 2), 1);
-    end();
-    EXPECT_EQ(InReader(), 2u);
+    end.run();
+    EXPECT_EQ(InReader(), end.left);
+    EXPECT_THAT(Names(), ElementsAre("-", "Fingerprint2", "-", "-"));
     EXPECT_EQ(owner_->RemovePassword(owner_.disk, kPassword), 1);
     EXPECT_EQ(InReader(), 0u);
   }
