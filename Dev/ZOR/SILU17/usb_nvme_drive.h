@@ -163,6 +163,15 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
                      const wchar_t* before = L"Unexpected std exception, what: ",
                      const wchar_t* after = L"");
 
+  // As `Guarded`, for what takes more than one session: nobody else gets to the drive in between.
+  template <class Body>
+  int InOneTurn(const char* operation, Body body) {
+    return Guarded(operation, [&]() -> int {
+      const Owned<IDriveTurn> turn(m_pScsiXfer->TakeTurn());
+      return turn ? body() : eResult_NotAsked;
+    });
+  }
+
   // Of a command that has just been sent: the transfer's own result, but 13 instead of 1 when the
   // sense data says that it was refused.
   int Judge(int transferResult);

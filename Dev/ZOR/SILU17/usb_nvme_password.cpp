@@ -55,7 +55,7 @@ int ZOR_UsbNVMeWithTCG::ValidatePassword(const std::string& password) {
 int ZOR_UsbNVMeWithTCG::SetPassword(const std::string& password) {
   constexpr char kOperation[] = "SetPassword";
   if (!IsUsable(kOperation, password)) return eResult_Failed;
-  return Guarded(kOperation, [&] {
+  return InOneTurn(kOperation, [&] {
     // Fingers stay when the drive leaves while its last password is removed, and would open it
     // under this one.
     if (m_isFPCapable) RemoveAllFingerprints(kOperation);
@@ -89,7 +89,7 @@ int ZOR_UsbNVMeWithTCG::SetPassword(const std::string& password) {
 
 int ZOR_UsbNVMeWithTCG::DeletePassword(const std::string& password) {
   constexpr char kOperation[] = "DeletePassword";
-  return Guarded(kOperation, [&] {
+  return InOneTurn(kOperation, [&] {
     const int removed = RemovePins(kOperation, password);
     if (removed == eResult_Done && m_isFPCapable) RemoveAllFingerprints(kOperation);
     return removed;
@@ -137,7 +137,7 @@ int ZOR_UsbNVMeWithTCG::ChangePassword(const std::string& password,
 
 int ZOR_UsbNVMeWithTCG::SetMasterUserName(const std::string& name, const std::string& password) {
   constexpr char kOperation[] = "SetMasterUserName";
-  return Guarded(kOperation, [&]() -> int {
+  return InOneTurn(kOperation, [&]() -> int {
     if (m_info.mode == eMode_NotSetUp && SetPassword(password) != eResult_Done) {
       TP_LOG_AS(kOperation, kModule, Failure, L"Failed to set data");
       return eResult_Failed;
@@ -148,7 +148,7 @@ int ZOR_UsbNVMeWithTCG::SetMasterUserName(const std::string& name, const std::st
 
 int ZOR_UsbNVMeWithTCG::SetMasterUserNameWithoutPassword(const std::string& name) {
   constexpr char kOperation[] = "SetMasterUserNameWithoutPassword";
-  return Guarded(kOperation, [&] {
+  return InOneTurn(kOperation, [&] {
     Bytes msid;
     WipeAtEnd wipe(msid);
     const int read = ReadMSID(kOperation, msid);

@@ -25,9 +25,7 @@ constexpr eUID kForUsers[] = {
 }  // namespace
 
 int ZOR_UsbNVMeWithTCG::InitTCGDevice() {
-  return Guarded(__func__, [&]() -> int {
-    const Owned<IDriveTurn> turn(m_pScsiXfer->TakeTurn());
-    if (!turn) return eResult_Failed;
+  return InOneTurn(__func__, [&]() -> int {
     Bytes msid;
     WipeAtEnd wipe(msid);
     const int read = ReadMSID("InitTCGDevice", msid);

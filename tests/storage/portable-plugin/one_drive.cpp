@@ -2,6 +2,7 @@
 // and a look at the drive's health don't wait until its owner has changed the password.
 
 #include <atomic>
+#include <future>
 #include <thread>
 
 #include "tests/support/portable_drive.h"
@@ -54,6 +55,20 @@ TEST_P(OneDrive, AnswersEachUserForHimself) {
   }
 }
 INSTANTIATE_TEST_SUITE_P(Of, OneDrive, testing::Values("usb-nvme", "thunderbolt"), DriveName);
+
+// The relink waits for its turn behind the first session, and the password takes several.
+TEST(OneDrive, GetsItsPasswordBeforeItLeaves) {
+  const std::string drive = "usb-nvme";
+  const Service service({drive});
+  const Portable owners = Ready(service.Make<ISIL_PortableSSD>(drive)),
+                 others = Ready(service.Make<ISIL_PortableSSD>(drive));
+  Macctl("fault drive.slow " + drive + " seconds=0.05 times=always");
+  const size_t before = SentTo(drive).size();
+  auto password = std::async([&] { return owners->SetPassword("a password"); });
+  while (SentTo(drive).size() == before) std::this_thread::yield();
+  EXPECT_EQ(others->Relink(), 1);
+  EXPECT_EQ(password.get(), 1);
+}
 
 // A command that the bridge takes in parts.
 TEST(OneDrive, IsErasedAndUpdatedWhileOthersLook) {
