@@ -60,7 +60,11 @@ Bytes IdentifyController(const Drive& drive) {
 Bytes IdentifyNamespace(const Drive& drive) {
   Bytes page(4096);
   for (std::size_t at : {0, 8, 16}) PutLittle(&page[at], 8, drive.Sectors());
-  page[130] = drive.SectorSize() == 4096 ? 12 : 9;
+  // It can be formatted with sectors of 512 and of 4096 bytes.
+  page[25] = 1;
+  page[26] = drive.SectorSize() == 4096 ? 1 : 0;
+  page[130] = 9;
+  page[134] = 12;
   return page;
 }
 

@@ -26,7 +26,8 @@ void TakeNames(DriveIdentity& drive, const NVMeIdentifyCtrlData& controller) {
 // 0 when the drive states a size that no number holds.
 void TakeSize(DriveIdentity& drive, const NVMeIdentifyNsData& nameSpace) {
   drive.maxLba = nameSpace.NCAP;
-  drive.sectorSize = nameSpace.LBAF0.LBADS < 64 ? uint64_t{1} << nameSpace.LBAF0.LBADS : 0;
+  const unsigned exponent = nameSpace.formatInUse.LBADS;
+  drive.sectorSize = exponent < 64 ? uint64_t{1} << exponent : 0;
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ unsigned LongestTransfer(unsigned exponent) {
 // A drive that isn't ready may answer zeros. At least one sector fits into a transfer.
 uint64_t SectorSize(const NVMeIdentifyNsData& space, unsigned longestTransfer) {
   constexpr unsigned kSmallest = 9, kLargest = 31;
-  const unsigned exponent = space.LBAF0.LBADS;
+  const unsigned exponent = space.formatInUse.LBADS;
   if (exponent >= kSmallest && exponent <= kLargest && longestTransfer >> exponent != 0) {
     return uint64_t{1} << exponent;
   }

@@ -102,7 +102,9 @@ void NVMeIdentifyNsData::ParseIdNsData(const std::vector<uint8_t>& data) {
   NCAP = id.Little64(8);
   NLBAF = id[25];
   FPI = id[32];
-  LBAF0 = ParseLBAF(id.Little32(128));
+  constexpr size_t kFormats = 128;
+  LBAF0 = ParseLBAF(id.Little32(kFormats));
+  formatInUse = ParseLBAF(id.Little32(kFormats + 4 * (id[26] & 0xF)));
 }
 
 NVMeIdentifyNsData::LBAFormat NVMeIdentifyNsData::ParseLBAF(uint32_t lbaf) {

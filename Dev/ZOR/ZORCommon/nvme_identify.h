@@ -56,7 +56,8 @@ struct NVMeIdentifyNsData {
   uint64_t NCAP = 0;  // capacity in blocks
   uint8_t NLBAF = 0;
   uint8_t FPI = 0;
-  LBAFormat LBAF0;  // always format 0, whichever is in use
+  LBAFormat LBAF0;
+  LBAFormat formatInUse;
 
   void ParseIdNsData(const std::vector<uint8_t>& data);
   static LBAFormat ParseLBAF(uint32_t lbaf);

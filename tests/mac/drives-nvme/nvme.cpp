@@ -30,7 +30,7 @@ TEST(Nvme, TellsWhoItIs) {
 
   ASSERT_EQ(Nvme(kDrive, {0x06, 0, 0, 1}, page, 2), "0/00");
   EXPECT_EQ(drives::Little(&page[0], 8), std::stoull(options["sectors"].asString()) / 8);
-  EXPECT_EQ(page[130], 12);
+  EXPECT_EQ(page[128 + 4 * page[26] + 2], 12) << "of the format in use";
 }
 
 TEST(Nvme, HealthLogFollowsItsOptions) {

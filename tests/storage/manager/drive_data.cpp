@@ -195,14 +195,15 @@ TEST(NvmeIdentify, ShortAnswerReadsAsZeros) {
   EXPECT_EQ(controller.SerialNumber, "xxxxxx");
   EXPECT_EQ(controller.ModelNumber, "UNKNOWN DRIVE");
 
-  Bytes data(132);
-  data[8] = 0x10, data[26] = 1, data[128] = 8, data[130] = 9, data[131] = 2;
+  Bytes data(136);
+  data[8] = 0x10, data[26] = 0xF1, data[128] = 8, data[130] = 9, data[131] = 2, data[134] = 12;
   NVMeIdentifyNsData space;
   space.ParseIdNsData(data);
   EXPECT_EQ(space.NCAP, 0x10u);
   EXPECT_EQ(space.LBAF0.LBADS, 9);
   EXPECT_EQ(space.LBAF0.MS, 8);
   EXPECT_EQ(space.LBAF0.RP, 2u);
+  EXPECT_EQ(space.formatInUse.LBADS, 12);
 }
 
 }  // namespace
