@@ -130,7 +130,10 @@ bool com_orvenda_driverX_Talveron::willTerminate(IOService* provider, std::uint3
   return IOService::willTerminate(provider, options);
 }
 
+// A request that still runs has the buffer, and ends soon: the controller has gone, or it times
+// out. The flag stays taken, so no other comes after it.
 void com_orvenda_driverX_Talveron::stop(IOService* provider) {
+  while (OSTestAndSet(0, &busy_)) IOSleep(1);
   dmaBuffer_.reset();
   dmaBytes_ = nullptr;
   if (registerMap_) registerMap_->unmap();

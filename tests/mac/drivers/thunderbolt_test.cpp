@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
 #include <thread>
 
+#include "Driver/tbportdriver/BrelDevice.h"
 #include "mac/kernel.h"
 #include "requests.h"
 
@@ -133,6 +135,21 @@ TEST(ThunderboltDriver, ClientTakesRequestsWhileItIsOpenAndStarted) {
   EXPECT_EQ(call(), mac::kIOReturnAborted);
   client->willTerminate(nullptr, 0);
   EXPECT_EQ(call(), mac::kIOReturnNoDevice);
+}
+
+// That one wipes the buffer when it ends.
+TEST(ThunderboltDriver, StopsBehindTheRequestThatStillRuns) {
+  using namespace mac::kernel;
+  ServiceOn mac({"thunderbolt"});
+  mac::io_connect_t loaded;
+  ASSERT_EQ(Open(kThunderboltDriver, loaded), mac::kIOReturnSuccess);
+  Owned<OSObject> object(allocClassWithName(kThunderboltDriver));
+  auto* const driver = static_cast<com_orvenda_driverX_Talveron*>(object.get());
+  ASSERT_FALSE(OSTestAndSet(0, driver->BrelBusy()));
+  auto stopped = std::async([&] { driver->stop(nullptr); });
+  EXPECT_EQ(stopped.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+  OSTestAndClear(0, driver->BrelBusy());
+  stopped.get();
 }
 
 // A controller that has not finished may still use window and buffer.
