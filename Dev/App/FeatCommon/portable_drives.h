@@ -4,6 +4,7 @@
 #pragma once
 
 #include "Dev/App/FeatCommon/loading.h"
+#include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/BL/PORTLOGIC/manager.h"
 #include "outside/include/feature_plugin.h"
 
@@ -17,4 +18,18 @@ inline Loaded<IPSSD> LoadRIRAManager(IFeatCommonObjs& host, const wchar_t* modul
   manager->SetZOR(host.GetZORManager(), host.GetDevIndexList());
   manager->SetDIM(host.GetDIM());
   return manager;
+}
+
+enum class Relinked {
+  kBack,
+  kStayed,  // it has refused to leave, or somebody else changes it
+  kAway,    // it may still come back
+};
+
+// Makes a drive leave the bus and come back, so that the computer looks at it anew. Files that are
+// open on it are torn off.
+inline Relinked Relink(IPSSD& manager, IPSSD::eRelinkEvent reason, const WholeDrive& drive) {
+  manager.SetBlockRelinkEvent(reason);
+  if (manager.Relink(drive.Index()) == IPSSD::eResult_Done) return Relinked::kBack;
+  return drive.DiskNumber() ? Relinked::kStayed : Relinked::kAway;
 }

@@ -9,6 +9,7 @@
 
 #pragma once
 
+#include <cstdint>
 #include <optional>
 
 #include "outside/include/feature_plugin.h"
@@ -25,6 +26,7 @@ class WholeDrive {
   // Its number now, 0 to 254; none when it has left. Ask right before each call that changes the
   // disk: partitioning takes long, and after a relink the drive has a new one.
   std::optional<unsigned char> DiskNumber() const;
+  uint8_t Index() const { return static_cast<uint8_t>(index_); }
 
  private:
   WholeDrive(const ISILDevIndexList& drives, unsigned index) : drives_(&drives), index_(index) {}

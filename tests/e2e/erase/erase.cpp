@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include "Dev/Foun/ProductData/drives.h"
 #include "mac/machine/machine.h"
+#include "outside/talpack/packages.h"
 #include "tests/support/disk_layouts.h"
 #include "tests/support/product.h"
 
@@ -11,7 +13,7 @@ namespace {
 // RESP_TYPE and ERR_TYPE of an answer.
 using Result = std::pair<int, int>;
 const Result kErased{6, 0}, kWithoutUnitSize{6, 5}, kNotTried{7, 0}, kDriveRefused{7, 3},
-    kNotBack{7, 6}, kRefused{5, 0};
+    kNotFormatted{7, 4}, kNotBack{7, 6}, kRefused{5, 0}, kRelinked{8, 0}, kRelinkedAway{8, 6};
 
 constexpr char kVolumes[] = "msdos EFI 200, apfs{Work, Vault, Notes} 7990",
                kFormatted[] = "exfat NewVolume/128K 8190",
@@ -26,9 +28,9 @@ class SecureErase : public testing::Test {
   // By which the service knows the drives: at first they are in the order of their disk numbers.
   enum Index { kSystem, kSata, kUsbSata, kUsbNvme, kThunderbolt };
 
-  void Order(int drive, bool reformat) {
+  void Order(int drive, bool reformat, int type = 6) {
     Json::Value command;
-    command["SE_CMD_TYPE"] = 6;
+    command["SE_CMD_TYPE"] = type;
     command["SE_DISK_INDEX"] = drive;
     command["SE_DISK_REFORMAT"] = reformat;
     product.Order(command);
@@ -39,6 +41,11 @@ class SecureErase : public testing::Test {
   }
   Result Erase(int drive, bool reformat = false) {
     Order(drive, reformat);
+    return Hears();
+  }
+
+  Result Relink(int drive) {
+    Order(drive, false, 7);
     return Hears();
   }
 
@@ -75,6 +82,25 @@ TEST_F(SecureErase, LeavesTheDriveAsItWasAskedFor) {
     EXPECT_EQ(LayoutOf("usb-nvme"), layout);
     product.Rescan();  // it is still listed
   }
+  EXPECT_EQ(AllBut("usb-nvme"), others);
+}
+
+// An administrator may take a day. What others order meanwhile isn't done then, but refused now.
+TEST_F(SecureErase, NobodyWaitsForADialog) {
+  const auto others = AllBut("usb-nvme");
+  Macctl("set prompt hold");
+  const size_t prompts = Macctl("show prompts").size();
+  Order(kUsbNvme, true);
+  AwaitPrompt(prompts);
+  EXPECT_EQ(Erase(kUsbNvme, true), kRefused);
+  EXPECT_EQ(Erase(kUsbSata), kRefused);
+  EXPECT_EQ(Relink(kUsbSata), kRefused);
+  constexpr int kListUSBDisks = 3;
+  Order(kUsbSata, false, kListUSBDisks);
+  EXPECT_EQ(Hears(), Result(4, 0));
+  Macctl("set prompt grant");
+  EXPECT_EQ(Hears(), kErased);
+  EXPECT_EQ(LayoutOf("usb-nvme"), kFormatted);
   EXPECT_EQ(AllBut("usb-nvme"), others);
 }
 
@@ -121,6 +147,8 @@ TEST_F(SecureErase, TellsWhatItHasNotDone) {
       {"drive.nvme usb-nvme match=80 type=0 code=2", kDriveRefused, kVolumes},
       // It has obeyed, but couldn't say so.
       {"drive.scsi usb-nvme match=EB5A82 key=5 asc=0x24", kDriveRefused, ""},
+      // It stays on the bus, and the computer doesn't know yet what has become of it.
+      {"drive.scsi usb-nvme match=E8 key=5 asc=0x24", kNotFormatted, ""},
   };
   for (const auto& [fault, result, layout] : kFaults) {
     Macctl("fault " + fault + " times=always");
@@ -181,6 +209,33 @@ TEST_F(InTrouble, EndsTrulyWithoutTheDrive) {
   product.Ask("registerFeatCB", registration);
   Macctl("attach usb-nvme-finger mode=4 password=secret");
   EXPECT_EQ(product.Says(14)["dev"]["path"].asString().empty(), false);
+}
+
+TEST_F(InTrouble, RelinkTearsNothing) {
+  const std::string layout = LayoutOf("usb-nvme"), number = DiskOf("usb-nvme");
+  Macctl("fault volume.unmount " + DeviceOfVolume("Vault") + " times=always");
+  EXPECT_EQ(Relink(kDrive), kRefused) << "a file is open";
+  EXPECT_EQ(LayoutOf("usb-nvme"), layout);
+  Macctl("fault off");
+
+  Macctl("drive usb-nvme area=7");
+  MakePackage(product.MakersServers().catalogue, "SAREA",
+              {{"model", product::IdentityOf("usb-nvme").model}, {"version", "00010203"}});
+  product.Rescan();
+  Macctl("fault drive.slow usb-nvme skip=30 seconds=20");  // while it is written
+  Tell(R"({"to":"SVC","from":"TalCLI-1","cmd":"doUpdate_RIRA","param":"1"})");
+  Await([] { return Macctl("show faults").size() == 0; });
+  EXPECT_EQ(Relink(kDrive), kRefused) << "it is being updated";
+  EXPECT_EQ(product.Hears("doUpdate_FW_Result")["result"][0], 1);
+
+  EXPECT_EQ(Relink(kDrive), kRelinked);
+  EXPECT_EQ(LayoutOf("usb-nvme"), layout);
+  Macctl("fault relink.back usb-nvme seconds=10");
+  Order(kDrive, false, 7);
+  AwaitDeparture();
+  Macctl("detach usb-nvme");
+  EXPECT_EQ(Hears(), kRelinkedAway);
+  EXPECT_EQ(Relink(kDrive), kRefused) << "it isn't there";
 }
 
 // The service is killed at each step.

@@ -136,8 +136,8 @@ ERASEFEAT::Outcome ERASEFEAT::Reformat(const WholeDrive& drive, uint8_t diskInde
 
   const auto manager = LoadRIRAManager(*host_, kModule);
   if (!manager) return failed(SEFeatMsg::kNotFormatted, "Failed to load rira object");
-  manager->SetBlockRelinkEvent(IPSSD::eRelinkEvent_SecureErase);
-  manager->Relink(diskIndex);
+  if (Relink(*manager, IPSSD::eRelinkEvent_SecureErase, drive) == Relinked::kStayed)
+    return failed(SEFeatMsg::kNotFormatted, "The drive has not left the bus");
 
   const auto disk = Make<ICPLDisk>(*host_->GetCPLManager());
   if (!disk)
@@ -157,16 +157,27 @@ ERASEFEAT::Outcome ERASEFEAT::Reformat(const WholeDrive& drive, uint8_t diskInde
   }
 }
 
-std::string ERASEFEAT::RelinkRIRA(const SEPresMsg& request) {
+// Nobody's files are torn off: a drive that is in use stays.
+FeatureAnswer ERASEFEAT::RelinkRIRA(const SEPresMsg& request) {
+  const auto drive = WholeDrive::At(*host_, request.diskIndex);
+  if (!drive) return FeatureAnswer::kRefused;
   SEFeatMsg answer;
   answer.diskIndex = request.diskIndex;
-  if (const auto manager = LoadRIRAManager(*host_, kModule)) {
-    manager->SetBlockRelinkEvent(IPSSD::eRelinkEvent_SecureErase);
-    manager->Relink(request.diskIndex);
-    answer.type = SEFeatMsg::kRelinked;
-  } else {
+  const auto manager = LoadRIRAManager(*host_, kModule);
+  if (!manager) {
     TP_LOG_AS(kCommand, kModule, Failure, "Failed to load rira object");
+    return answer.ToStr();
   }
+  UnmountedDisk disk(*drive, *host_->GetCPLManager());
+  const Relinked relinked =
+      disk ? Relink(*manager, IPSSD::eRelinkEvent_SecureErase, *drive) : Relinked::kStayed;
+  if (relinked == Relinked::kStayed) {
+    TP_LOG_AS(kCommand, kModule, Failure, "The drive has not left the bus");
+    return FeatureAnswer::kRefused;
+  }
+  disk.Forget();  // the Mac mounts what comes
+  answer.type = SEFeatMsg::kRelinked;
+  if (relinked == Relinked::kAway) answer.error = SEFeatMsg::kNotBack;
   return answer.ToStr();
 }
 

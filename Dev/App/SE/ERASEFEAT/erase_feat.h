@@ -24,7 +24,7 @@ class ERASEFEAT : public Feature<ERASEFEAT, SEPresMsg> {
   std::string ListUSBDisks(const SEPresMsg& request);
   FeatureAnswer MakeUSB(const SEPresMsg& request);
   FeatureAnswer EraseRIRA(const SEPresMsg& request);
-  std::string RelinkRIRA(const SEPresMsg& request);
+  FeatureAnswer RelinkRIRA(const SEPresMsg& request);
 
   // What has come of it: `kErased` or `kNotErased`, with an error.
   struct Outcome {

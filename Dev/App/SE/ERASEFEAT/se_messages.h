@@ -47,7 +47,7 @@ struct SEFeatMsg {
     kDriveRefused = 3,
     kNotFormatted = 4,
     kNoAllocationSize = 5,  // erased and formatted, with the usual units
-    kNotBack = 6,           // erased, but it isn't there any more
+    kNotBack = 6,           // erased or relinked, but it isn't there any more
   };
 
   struct USB_INFO {
