@@ -64,17 +64,24 @@ void Stops::StopDIS() {
 void Stops::StopDM() { manager_.SendP2FMessage(product::FeatureId("DM"), "{\"CMD_TYPE\":5}\n"); }
 void Stops::StopBR() { manager_.SendP2FMessage(product::FeatureId("BR"), "{\"BR_CMD_TYPE\":9}\n"); }
 
+// An order to reset a drive may not have come to its download yet, or be past it: the feature knows
+// whether it can still be given up.
+void Stops::CancelRevert() {
+  manager_.SendP2FMessage(product::FeatureId("PR"), "{\"PR_CMD_TYPE\":6}\n");
+}
+
 void Stops::StopFilefetcherIfRunning() {
   UIMgrState& state = manager_.state;
   const int reverting = state.psidRevertState;
   TP_LOG(L"UIMGR", Info, L"Sarea download status: " << reverting);
-  if (reverting == 1 || reverting == 2) state.psidRevertCancelled = true;
-  if (reverting == 2) return;  // downloaded already
-  if (reverting == 1) {
-    state.psidRevertState = 0;
-  } else if (state.talveronUpdateState.exchange(0) != 1 && !state.talveronUpdateStatus) {
-    return;  // a download that has made no progress yet is one, too
-  }
+  const bool isForRevert = reverting == 1 || reverting == 2;
+  // A download that has made no progress yet is one, too.
+  const bool isInstaller =
+      !isForRevert && (state.talveronUpdateState.exchange(0) == 1 || state.talveronUpdateStatus);
+  if (isForRevert) state.psidRevertCancelled = true;
+  if (!isInstaller) CancelRevert();
+  if (reverting == 1) state.psidRevertState = 0;
+  if (reverting != 1 && !isInstaller) return;  // nothing is downloaded
   const auto system = PlatformObject<ICPLSystem>(
       state.hostOps, __func__, L"CPL Manager failed to create ICPLSystem instance");
   if (!system) return;

@@ -24,9 +24,12 @@ class Stops {
   void StopDM();
   void StopBR();
 
+  // The download of the application's installer. If there is none: the reset of a drive, with its
+  // download.
   void StopFilefetcherIfRunning();
 
  private:
+  void CancelRevert();
   bool IsScanning() const;
   void StopAllLongRunning();
 

@@ -19,7 +19,7 @@ using Result = std::pair<int, int>;
 const Result kReverted{2, 0}, kNotReverted{0, 0}, kPsidRefused{0, 8}, kCancelled{0, 6},
     kInvalidPsid{0, 3}, kRevertFailed{0, 2}, kNotRecovered{3, 9}, kRecovered{5, 0},
     kNotRecoveredByRevert{4, 10}, kPsidRefusedForRecovery{4, 8}, kRevertedAndRecovered{6, 0},
-    kRefused{7, 0};
+    kCancelledForRecovery{4, 6}, kRefused{7, 0};
 
 enum Command { kCheckSupport = 1, kRevert, kImage, kRecover, kRevertAndRecover };
 enum Support { kUnsupported, kSupported, kSystemDisk, kNeedsRecovery };
@@ -185,18 +185,29 @@ TEST_F(Forgotten, DriveKeepsEverythingUnlessItsOwnerWantsTheReset) {
   EXPECT_EQ(AllBut(kDrive), others);
 }
 
+// At each stage; the last one has no image any more. Then the same drive can be reset.
 TEST_F(Forgotten, DriveKeepsEverythingWhenItsOwnerCancels) {
   const std::string layout = LayoutOf(kDrive);
-  Offer("67108864");  // takes a while
-  product.Rescan();
-  for (const char* stage : {"2_RIRA_Download_SArea", "3_RIRA_Prepare_For_PSID_Revert"}) {
-    Order(kRevert);
+  const auto cancel = [&](Command command, const char* stage) {
+    Order(command);
     AwaitStage(stage);
     product.Send("doStopFileFetcher");
-    EXPECT_EQ(Hears(), kCancelled) << stage;
-  }
+    return Hears();
+  };
+  Offer("67108864");  // takes a while
+  product.Rescan();
+  for (const char* stage :
+       {"1_Validate_PSID", "2_RIRA_Download_SArea", "3_RIRA_Prepare_For_PSID_Revert"})
+    EXPECT_EQ(cancel(kRevert, stage), kCancelled) << stage;
   EXPECT_EQ(Mode(), 4);
   EXPECT_EQ(LayoutOf(kDrive), layout);
+
+  Macctl("drive usb-nvme area=0");
+  product.Rescan();
+  for (const char* stage : {"1_Validate_PSID", "2_RIRA_Download_SArea"})
+    EXPECT_EQ(cancel(kRevertAndRecover, stage), kCancelledForRecovery) << stage;
+  EXPECT_EQ(Mode(), 4);
+  EXPECT_EQ(Do(kRevertAndRecover), kRevertedAndRecovered);
 }
 
 // He would take back that the first one has cancelled.
@@ -211,6 +222,20 @@ TEST_F(Forgotten, SecondUserChangesNothing) {
   product.Send("doStopFileFetcher");
   EXPECT_EQ(Hears(), kCancelled);
   EXPECT_EQ(Mode(), 4);
+}
+
+// The administrator may take a day to answer.
+TEST_F(Forgotten, NobodyWaitsForADialog) {
+  Macctl("set prompt hold");
+  const size_t prompts = Macctl("show prompts").size();
+  Order(kRevert);
+  ASSERT_TRUE(mac::machine::Await([&] { return Macctl("show prompts").size() > prompts; }, 1h));
+  for (const Command command : {kRevert, kRecover, kRevertAndRecover})
+    EXPECT_EQ(Do(command), kRefused) << command;
+  EXPECT_EQ(Support(0), kSystemDisk);
+  Macctl("set prompt grant");
+  EXPECT_EQ(Hears(), kReverted);
+  EXPECT_EQ(LayoutOf(kDrive), kFormatted);
 }
 
 // It is pulled during the download, and another one gets its number.

@@ -50,24 +50,27 @@ TEST_F(Stopping, AUserInterfaceThatLeavesStopsItsWork) {
       ElementsAre("{91114E24-AF7D-4A28-BEAC-4476DBED2275} {\"PB_CMD_TYPE\":5}\n",
                   "922A863F-0E8E-41EE-BCD4-BAAB64CBCDF4 {\"CMD_TYPE\":9,\"DISK_INDEX\":0}\n",
                   "{0143D974-8552-40AB-85C5-887D0D840F6C} {\"CMD_TYPE\":5}\n",
-                  "{24176dd1-e710-4367-8c6f-83665d2b84c3} {\"BR_CMD_TYPE\":9}\n"));
+                  "{24176dd1-e710-4367-8c6f-83665d2b84c3} {\"BR_CMD_TYPE\":9}\n",
+                  "{7DF693A6-32BA-4220-AF97-B7E817247D92} {\"PR_CMD_TYPE\":6}\n"));
   EXPECT_FALSE(at.manager->GetUIBlockingOperation());
 
   EXPECT_TRUE(at.manager->PrepareExit(false));
   at.manager->OnUILeft();
-  EXPECT_EQ(Sent().size(), 4u) << "all ends anyway";
+  EXPECT_EQ(Sent().size(), 5u) << "all ends anyway";
 }
 
+// An order to reset a drive may be anywhere, unless the user has stopped an installer.
 TEST_F(Stopping, OnlyWhatDownloadsIsStopped) {
   UIMgrState& state = at.manager->state;
   const struct {
     int reverting, installer;
     int revertingAfter, installerAfter;
-    bool cancelled, killed;
+    bool cancelled, killed, tellsFeature;
     bool silent = false;  // nothing of the installer has arrived, so no stage tells of it
   } cases[] = {
-      {0, 0, 0, 0, false, false}, {1, 0, 0, 0, true, true},  {2, 1, 2, 1, true, false},
-      {3, 0, 3, 0, false, false}, {0, 1, 0, 0, false, true}, {0, 0, 0, 0, false, true, true},
+      {0, 0, 0, 0, false, false, true}, {1, 0, 0, 0, true, true, true},
+      {2, 1, 2, 1, true, false, true},  {3, 0, 3, 0, false, false, true},
+      {0, 1, 0, 0, false, true, false}, {0, 0, 0, 0, false, true, false, true},
   };
   for (const auto& row : cases) {
     state.psidRevertState = row.reverting;
@@ -75,11 +78,13 @@ TEST_F(Stopping, OnlyWhatDownloadsIsStopped) {
     state.talveronUpdateStatus = row.silent;
     state.psidRevertCancelled = false;
     at.server.retryFlags.clear();
+    const size_t sent = Sent().size();
     onUpdate = [&](const std::string&) { at.manager->StopFilefetcherIfRunning(); };
     at.manager->OnRequest_SAreaDownload(0, "", false, false, "", "", "", "");
     EXPECT_EQ(state.psidRevertState, row.revertingAfter);
     EXPECT_EQ(state.talveronUpdateState, row.installerAfter);
     EXPECT_EQ(state.psidRevertCancelled, row.cancelled);
+    EXPECT_EQ(Sent().size() - sent, row.tellsFeature ? 1 : 0) << row.reverting;
     EXPECT_EQ(at.server.retryFlags.size(), row.killed ? 2u : 1u) << row.reverting;
   }
 }

@@ -41,8 +41,9 @@ class SecureAreas : public testing::Test {
                   const std::string& package = "", const std::string& digest = "digest") {
     at_.manager->OnRequest_SAreaDownload(disk, "PSID", true, false, folder, package, digest,
                                          package_.key);
-    const auto answers =
-        at_.modules.Calls("SendP2FMessage " + std::string(product::FeatureId("PR")));
+    auto answers = at_.modules.Calls("SendP2FMessage " + std::string(product::FeatureId("PR")));
+    const auto isCancel = [](const std::string& text) { return ParseJson(text)->size() == 1; };
+    answers.erase(std::remove_if(answers.begin(), answers.end(), isCancel), answers.end());
     EXPECT_EQ(answers.size(), ++answers_);
     return ParseJson(answers.back()).value();
   }
@@ -99,6 +100,15 @@ TEST_F(SecureAreas, WaitForTheirDrive) {
   EndRevert();
   EXPECT_EQ(Ask(0, folder, answer["ZIP_PATH"].asString(), "another")["REQ_RESULT"], 2);
   EXPECT_FALSE(fs::exists(Folder()));
+}
+
+// It would take the folder away before the download begins.
+TEST_F(SecureAreas, NothingIsUpdatedOnceARevertHasAskedForItsImage) {
+  at_.manager->SetStageUpdateStatus("PSIDRevertOpr_Stage_2_RIRA_Download_SArea", "PSIDRevertOpr");
+  EXPECT_EQ(Update(), "7");
+  EXPECT_TRUE(at_.server.requests.empty() || !fs::exists(Folder()));
+  EndRevert();
+  EXPECT_NE(Update(), "7");
 }
 
 // Between its download and its revert others may report their progress.

@@ -19,7 +19,7 @@ bool PRPresMsg::Parse(const std::string& text) {
     ReadText(json["IMAGE_PATH"], imagePath);
     ReadText(json["ZIP_PATH"], zipPath);
     ReadText(json["IMAGE_DIR"], imageDir);
-    if (cmdType != kCheckSupport) RequireDiskIndex(json, "PR_DISK_INDEX");
+    if (cmdType != kCheckSupport && cmdType != kCancel) RequireDiskIndex(json, "PR_DISK_INDEX");
   });
 }
 

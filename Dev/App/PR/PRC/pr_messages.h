@@ -9,8 +9,9 @@
 #include <string>
 
 #include "Dev/App/FeatCommon/json_record.h"
+#include "Dev/Foun/wipe.h"
 
-// A command, or the image of a secure area that the plug-in has asked for.
+// A command, or the image of a secure area that the plug-in has asked for. Leaves no PSID behind.
 struct PRPresMsg {
   enum Command : uint32_t {
     kCheckSupport = 1,
@@ -18,9 +19,15 @@ struct PRPresMsg {
     kImage = 3,  // the update worker's answer
     kRecover = 4,
     kRevertAndRecover = 5,
+    kCancel = 6,  // whatever was ordered before and hasn't reached its drive; never answered
   };
   // What came of the download. All other values are failures, too.
   enum eRequestResult : uint32_t { kFailed = 0, kReady = 1, kNetworkError = 6, kCancelled = 9 };
+
+  PRPresMsg() = default;
+  PRPresMsg(PRPresMsg&&) = default;
+  PRPresMsg& operator=(PRPresMsg&&) = delete;
+  ~PRPresMsg() { Wipe(psid); }
 
   uint32_t cmdType = 0;
   std::string psid;

@@ -3,85 +3,92 @@
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/json.h"
-#include "Dev/Foun/wipe.h"
+#include "Dev/ZOR/ZORCommon/portable_ssd.h"
 
 extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
   return CreateFeature<REVERTFEAT>(out, kModule, L"std::exception [");
 }
 
 REVERTFEAT::REVERTFEAT()
-    : Feature(kModule, {{PRPresMsg::kCheckSupport, &REVERTFEAT::_CheckPRSupport},
-                        {PRPresMsg::kRevert, &REVERTFEAT::_PerformPSIDRevert},
-                        {PRPresMsg::kImage, &REVERTFEAT::TakeImage},
-                        {PRPresMsg::kRecover, &REVERTFEAT::PerformSAreaRecovery},
+    : Feature(kModule, {{PRPresMsg::kCheckSupport, {&REVERTFEAT::_CheckPRSupport, Pace::kLong}},
+                        {PRPresMsg::kRevert, {&REVERTFEAT::_PerformPSIDRevert, Pace::kChange}},
+                        {PRPresMsg::kImage, {&REVERTFEAT::TakeImage, Pace::kLong}},
+                        {PRPresMsg::kRecover, {&REVERTFEAT::PerformSAreaRecovery, Pace::kChange}},
                         {PRPresMsg::kRevertAndRecover,
-                         &REVERTFEAT::PerformRevertAndUpdateSAreaForRecovery}}),
-      logic_(LoadAsFeature<CreateRevertLogicFunction>(kModule, __func__, "REVERTLOGIC",
-                                                      "GetNewREVERTLOGIC")) {}
+                         {&REVERTFEAT::PerformRevertAndUpdateSAreaForRecovery, Pace::kChange}},
+                        {PRPresMsg::kCancel, &REVERTFEAT::Cancel}}) {}
 
-void REVERTFEAT::InjectHOSTOPSObjToBL() {
-  if (logic_) logic_->SetCPL(host_->GetCPLManager());
+// Drives know their PSIDs in capitals. An order keeps what belongs to its command, since the answer
+// to its question for an image repeats that.
+int REVERTFEAT::Process(PROrder& order) {
+  constexpr size_t kPsidLength = 32;
+  order.psid = tp_strutils::UpperCase(std::move(order.psid));
+  if (order.psid.size() > kPsidLength) order.psid.resize(kPsidLength);
+
+  const auto is = [&](PRPresMsg::Command command) { return order.cmdType == command; };
+  if (!is(PRPresMsg::kRevert) && !is(PRPresMsg::kRecover) && !is(PRPresMsg::kRevertAndRecover))
+    return Feature::Process(order);
+  if (IsBusy()) {
+    TP_LOG(kModule, Failure, "Another drive is being reset");
+    return Refuse(&order);
+  }
+  order.cancelsBefore = cancels_;
+  order.reformat = order.reformat && is(PRPresMsg::kRevert);
+  order.isForRecovery = is(PRPresMsg::kRevertAndRecover);
+  if (is(PRPresMsg::kRecover)) {
+    Wipe(order.psid);
+    order.psid.clear();
+  }
+  return Feature::Process(order);
 }
 
-// Drives know their PSIDs in capitals. A run that waits for its image can be cancelled; another one
-// would take that back.
-int REVERTFEAT::Process(PRPresMsg& command) {
-  constexpr size_t kPsidLength = 32;
-  const WipeAtEnd wiped(command.psid);
-  command.psid = tp_strutils::UpperCase(std::move(command.psid));
-  if (command.psid.size() > kPsidLength) command.psid.resize(kPsidLength);
-
-  const bool begins =
-      command.cmdType != PRPresMsg::kCheckSupport && command.cmdType != PRPresMsg::kImage;
-  if (!begins || !awaited_) return Feature::Process(command);
-  TP_LOG(kModule, Failure, "Another drive waits for its secure area");
-  return Refuse(&command);
+// Commands come in the order in which they were sent, so it is behind the order that it means.
+FeatureAnswer REVERTFEAT::Cancel(const PROrder&) {
+  ++cancels_;
+  return FeatureAnswer::kNoneNow;
 }
 
 // ---- Whether a drive can be reset ----
 
-std::string REVERTFEAT::_CheckPRSupport(const PRPresMsg& command) {
+std::string REVERTFEAT::_CheckPRSupport(const PROrder& command) {
   return PRFeatMsg{PRFeatMsg::kSupport, PRFeatMsg::kNoDetail, SupportOf(command.diskIndex)}.ToStr();
 }
 
-PRFeatMsg::Support REVERTFEAT::SupportOf(uint8_t disk) {
+PRFeatMsg::Support REVERTFEAT::SupportOf(uint8_t disk) const {
   const Owned<IDIComm> drive = Record(disk);
-  if (!drive || !logic_) return PRFeatMsg::kUnsupported;
+  const auto logic = LogicFor(disk);
+  if (!drive || !logic) return PRFeatMsg::kUnsupported;
   if (drive->IsOsDisk()) return PRFeatMsg::kSystemDisk;
-  logic_->SetDiskIndex(disk);
-  logic_->SetZOR(host_->GetDevIndexList(), host_->GetZORManager());
   if (NeedsRecovery(*drive)) return PRFeatMsg::kNeedsRecovery;
   const bool isPortable = drive->IsOrvendaRIRA() && drive->GetSAreaVersion() != 0;
-  const bool isSupported = isPortable ? logic_->CheckPSIDRevertSupportedForRIRA()
-                                      : logic_->CheckPSIDRevertSupported() == 1;
+  const bool isSupported = isPortable ? logic->CheckPSIDRevertSupportedForRIRA()
+                                      : logic->CheckPSIDRevertSupported() == 1;
   return isSupported ? PRFeatMsg::kSupported : PRFeatMsg::kUnsupported;
 }
 
 // ---- The reset ----
 
-FeatureAnswer REVERTFEAT::_PerformPSIDRevert(const PRPresMsg& command) {
+FeatureAnswer REVERTFEAT::_PerformPSIDRevert(PROrder& order) {
   UpdateOprStageProgress(kValidating);
-  const Owned<IDIComm> drive = Record(command.diskIndex);
-  if (!drive || !logic_) return FeatureAnswer::kRefused;
+  const Owned<IDIComm> drive = Record(order.diskIndex);
+  const auto logic = LogicFor(order.diskIndex);
+  if (!drive || !logic) return FeatureAnswer::kRefused;
 
   using Answer = PRFeatMsg;
-  logic_->SetZOR(host_->GetDevIndexList(), host_->GetZORManager());
-  logic_->SetDiskIndex(command.diskIndex);
-  const auto* psid = reinterpret_cast<const unsigned char*>(command.psid.c_str());
-  if (logic_->SetPSID(psid) != IREVERTLOGIC::kAccepted)
+  const auto* psid = reinterpret_cast<const unsigned char*>(order.psid.c_str());
+  if (logic->SetPSID(psid) != IREVERTLOGIC::kAccepted)
     return Answer{Answer::kNotReverted, Answer::kInvalidPsid}.ToStr();
   if (drive->IsOsDisk()) return Answer{Answer::kNotReverted, Answer::kRevertFailed}.ToStr();
-  if (!drive->IsOrvendaRIRA()) return RevertInternal().ToStr();
+  if (!drive->IsOrvendaRIRA()) return RevertInternal(*logic, order).ToStr();
 
   UpdateOprStageProgress(kDownloading);
-  if (DoPSIDRevertForRIRA(command)) return FeatureAnswer::kNoneNow;
-  UpdateOprStageProgress(kCompleted);
-  return Answer{Answer::kNotReverted, Answer::kPsidRefused}.ToStr();
+  return DoPSIDRevertForRIRA(order);
 }
 
-PRFeatMsg REVERTFEAT::RevertInternal() {
+PRFeatMsg REVERTFEAT::RevertInternal(IREVERTLOGIC& logic, const PROrder& order) {
   UpdateOprStageProgress(kReverting);
-  switch (logic_->DoPSIDRevert()) {
+  if (IsCancelled(order)) return Cancelled(order);
+  switch (logic.DoPSIDRevert()) {
     case IREVERTLOGIC::kReverted:
       return {PRFeatMsg::kReverted};
     case IREVERTLOGIC::kFailed:
@@ -91,21 +98,49 @@ PRFeatMsg REVERTFEAT::RevertInternal() {
   }
 }
 
-// True: its image was asked for, and the drive is reverted when that is there.
-bool REVERTFEAT::DoPSIDRevertForRIRA(const PRPresMsg& command) {
+// The drive is reverted when its image is there.
+FeatureAnswer REVERTFEAT::DoPSIDRevertForRIRA(PROrder& order) {
   const auto manager = LoadRIRAManager(*host_, kModule);
-  if (!manager || !IsAccepted(*manager, command)) return false;
-  Ask({command.diskIndex, command.psid, command.reformat});
+  if (manager && IsAccepted(*manager, order)) return Ask(order);
+  UpdateOprStageProgress(kCompleted);
+  return PRFeatMsg{PRFeatMsg::kNotReverted, PRFeatMsg::kPsidRefused}.ToStr();
+}
+
+std::optional<uint8_t> REVERTFEAT::ModeOf(IPSSD& manager, uint8_t disk) {
+  IPSSD::Status status;
+  bool hasFingerprints = false;
+  const int result = manager.GetState(disk, status, hasFingerprints);
+  return result == IPSSD::eResult_Done ? std::optional(status.mode) : std::nullopt;
+}
+
+bool REVERTFEAT::IsAccepted(IPSSD& manager, PROrder& order) const {
+  if (manager.CheckPSID(order.diskIndex, order.psid, true) != IPSSD::eResult_Done) {
+    TP_LOG(kModule, Failure, "Invalid PSID");
+    return false;
+  }
+  if (ModeOf(manager, order.diskIndex) == ISIL_PortableSSD::eMode_Locked)
+    order.lockedAt = DevicePath(order.diskIndex);
   return true;
 }
 
-bool REVERTFEAT::IsAccepted(IPSSD& manager, const PRPresMsg& command) {
-  if (manager.CheckPSID(command.diskIndex, command.psid, true) == IPSSD::eResult_Done) return true;
-  TP_LOG(kModule, Failure, "Invalid PSID");
-  return false;
+// ---- What all commands need ----
+
+Loaded<IREVERTLOGIC> REVERTFEAT::LogicFor(uint8_t disk) const {
+  auto logic = LoadAsFeature<CreateRevertLogicFunction>(kModule, __func__, "REVERTLOGIC",
+                                                        "GetNewREVERTLOGIC");
+  if (!logic) return logic;
+  logic->SetCPL(host_->GetCPLManager());
+  logic->SetZOR(host_->GetDevIndexList(), host_->GetZORManager());
+  logic->SetDiskIndex(disk);
+  return logic;
 }
 
-// ---- What all commands need ----
+// Empty for a drive that isn't there.
+std::string REVERTFEAT::DevicePath(uint8_t disk) const {
+  const ISILDevIndex* drive = nullptr;
+  const bool isKnown = host_->GetDevIndexList()->GetDevIndex(&drive, disk) == ZOR_OK;
+  return isKnown && drive && drive->DevPath() ? drive->DevPath() : "";
+}
 
 Owned<IDIComm> REVERTFEAT::Record(uint8_t disk) const {
   Owned<IDIComm> record(host_->GetDIM()->GetNewDiskInfo_Common(disk));

@@ -3,17 +3,20 @@
 
 #include "Dev/App/PR/REVERTFEAT/revert_feat.h"
 #include "Dev/Foun/json.h"
-#include "Dev/Foun/wipe.h"
 
 // With `held` the service looks first whether that image is still good.
-void REVERTFEAT::Ask(Request request, const SAreaInfo* held) {
+FeatureAnswer REVERTFEAT::Ask(PROrder& order, const SAreaInfo* held) {
+  if (IsCancelled(order)) {
+    UpdateOprStageProgress(kCompleted);
+    return Cancelled(order).ToStr();
+  }
   Json::Value message = ToService("RequestToDownload_SArea");
-  message["PR_DISK_INDEX"] = request.disk;
-  if (!request.psid.empty()) message["PR_PSID"] = request.psid;
-  if (request.isForRecovery) {
+  message["PR_DISK_INDEX"] = order.diskIndex;
+  if (!order.psid.empty()) message["PR_PSID"] = order.psid;
+  if (order.isForRecovery) {
     message["PR_RECOV_REVT_UPD_SAREA"] = true;
-  } else if (!request.psid.empty()) {
-    message["PR_DISK_REFORMAT"] = request.reformat;
+  } else if (!order.psid.empty()) {
+    message["PR_DISK_REFORMAT"] = order.reformat;
   }
   if (held != nullptr) {
     message["PR_DIR_PATH"] = held->folder;
@@ -21,17 +24,27 @@ void REVERTFEAT::Ask(Request request, const SAreaInfo* held) {
     message["PR_HASH"] = held->hash;
     message["PR_KEY"] = held->key;
   }
-  awaited_ = std::move(request);
+  {
+    const std::lock_guard lock(mutex_);
+    awaited_.emplace(std::move(order));
+  }
   TellService(JsonText(message));
+  return FeatureAnswer::kNoneNow;
 }
 
-bool REVERTFEAT::IsAwaited(const PRPresMsg& image) const {
-  return awaited_ && image.diskIndex == awaited_->disk && image.psid == awaited_->psid &&
+bool REVERTFEAT::IsAwaited(const PRPresMsg& image) {
+  const std::lock_guard lock(mutex_);
+  return awaited_ && image.diskIndex == awaited_->diskIndex && image.psid == awaited_->psid &&
          image.reformat == awaited_->reformat && image.isForRecovery == awaited_->isForRecovery;
 }
 
+bool REVERTFEAT::IsBusy() {
+  const std::lock_guard lock(mutex_);
+  return awaited_.has_value();
+}
+
 void REVERTFEAT::Forget() {
-  if (awaited_) Wipe(awaited_->psid);
+  const std::lock_guard lock(mutex_);
   awaited_.reset();
 }
 

@@ -24,32 +24,26 @@ bool REVERTFEAT::NeedsRecovery(const IDIComm& drive) {
   return drive.IsSareaUpdateRequired() && drive.GetSAreaVersion() == 0;
 }
 
-FeatureAnswer REVERTFEAT::PerformSAreaRecovery(const PRPresMsg& command) {
-  const Owned<IDIComm> drive = Record(command.diskIndex);
+FeatureAnswer REVERTFEAT::PerformSAreaRecovery(PROrder& order) {
+  const Owned<IDIComm> drive = Record(order.diskIndex);
   if (!drive || !NeedsRecovery(*drive))
     return PRFeatMsg{PRFeatMsg::kNotRecovered, PRFeatMsg::kImageNotWritten}.ToStr();
   UpdateOprStageProgress(kDownloading);
-  DownloadSAreaForRecovery(command.diskIndex);
-  return FeatureAnswer::kNoneNow;
+  return DownloadSAreaForRecovery(order);
 }
 
-FeatureAnswer REVERTFEAT::PerformRevertAndUpdateSAreaForRecovery(const PRPresMsg& command) {
+FeatureAnswer REVERTFEAT::PerformRevertAndUpdateSAreaForRecovery(PROrder& order) {
   const auto failed = [](PRFeatMsg::Error error) {
     return PRFeatMsg{PRFeatMsg::kNotRevertedForRecovery, error}.ToStr();
   };
-  const uint8_t disk = command.diskIndex;
   UpdateOprStageProgress(kValidating);
   const auto manager = LoadRIRAManager(*host_, kModule);
   if (!manager) return failed(PRFeatMsg::kNotRevertedHere);
-  if (!IsAccepted(*manager, command)) return failed(PRFeatMsg::kPsidRefused);
-  const Owned<IDIComm> drive = Record(disk);
+  if (!IsAccepted(*manager, order)) return failed(PRFeatMsg::kPsidRefused);
+  const Owned<IDIComm> drive = Record(order.diskIndex);
   if (!drive || !NeedsRecovery(*drive)) return failed(PRFeatMsg::kNotRevertedHere);
 
-  if (Exists(images_[disk].image)) {
-    ValidateSAreaForRecovery(disk, command.psid);
-  } else {
-    UpdateOprStageProgress(kDownloading);
-    DownloadSAreaForPSIDRevertInRecovery(disk, command.psid);
-  }
-  return FeatureAnswer::kNoneNow;
+  if (Exists(images_[order.diskIndex].image)) return ValidateSAreaForRecovery(order);
+  UpdateOprStageProgress(kDownloading);
+  return DownloadSAreaForPSIDRevertInRecovery(order);
 }

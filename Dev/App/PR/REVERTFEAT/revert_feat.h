@@ -6,12 +6,17 @@
 // image, the second brings it. A drive that has no image any more gets one in the same way, with or
 // without a reset.
 //
+// There is one run at a time, from its order until its drive is ready; other orders are refused
+// meanwhile. Who cancels it loses nothing, unless the drive is being reset already.
+//
 // The user interfaces and the service are told of the stages. From the download on no portable
 // drive can be updated, until the last stage is reported: every run does so, whatever came of it.
 
 #pragma once
 
+#include <atomic>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 
@@ -23,69 +28,78 @@
 #include "Dev/BL/REVERTLOGIC/manager.h"
 #include "Dev/Foun/loaded_library.h"
 
-class REVERTFEAT : public Feature<REVERTFEAT, PRPresMsg> {
+struct PROrder : PRPresMsg {
+  unsigned cancelsBefore = 0;  // a cancel that comes later means this order
+  std::string lockedAt;  // the device path of a drive that was locked when it accepted the PSID
+};
+
+class REVERTFEAT : public Feature<REVERTFEAT, PROrder> {
  public:
   REVERTFEAT();
-  ~REVERTFEAT() override { Forget(); }
   const char* GetRespGUID() override { return product::FeatureId("PR"); }
-  void InjectHOSTOPSObjToBL() override;
 
  private:
-  int Process(PRPresMsg& command) override;
-  FeatureAnswer Refusal(const PRPresMsg*) override { return PRFeatMsg().ToStr(); }
+  int Process(PROrder& order) override;
+  unsigned LineOf(const PROrder& order) const override { return order.cmdType; }
+  FeatureAnswer Refusal(const PROrder*) override { return PRFeatMsg().ToStr(); }
 
   // REVERTFEAT.cpp
-  std::string _CheckPRSupport(const PRPresMsg& command);
-  PRFeatMsg::Support SupportOf(uint8_t disk);
-  FeatureAnswer _PerformPSIDRevert(const PRPresMsg& command);
-  PRFeatMsg RevertInternal();
-  bool DoPSIDRevertForRIRA(const PRPresMsg& command);
-  static bool IsAccepted(IPSSD& manager, const PRPresMsg& command);  // the PSID, by the drive
-  Owned<IDIComm> Record(uint8_t disk) const;                         // null: logged
+  FeatureAnswer Cancel(const PROrder&);
+  bool IsCancelled(const PROrder& order) const { return cancels_ != order.cancelsBefore; }
+  std::string _CheckPRSupport(const PROrder& command);
+  PRFeatMsg::Support SupportOf(uint8_t disk) const;
+  FeatureAnswer _PerformPSIDRevert(PROrder& order);
+  PRFeatMsg RevertInternal(IREVERTLOGIC& logic, const PROrder& order);
+  FeatureAnswer DoPSIDRevertForRIRA(PROrder& order);
+  bool IsAccepted(IPSSD& manager, PROrder& order) const;               // the PSID, by the drive
+  static std::optional<uint8_t> ModeOf(IPSSD& manager, uint8_t disk);  // none: it doesn't say
+  std::string DevicePath(uint8_t disk) const;
+  Loaded<IREVERTLOGIC> LogicFor(uint8_t disk) const;  // for one command; empty: logged
+  Owned<IDIComm> Record(uint8_t disk) const;          // null: logged
   Json::Value ToService(const char* command);  // a message that only lacks what the command needs
   void UpdateOprStageProgress(const char* stage);
 
   // recovery.cpp
-  FeatureAnswer PerformSAreaRecovery(const PRPresMsg& command);
-  FeatureAnswer PerformRevertAndUpdateSAreaForRecovery(const PRPresMsg& command);
+  FeatureAnswer PerformSAreaRecovery(PROrder& order);
+  FeatureAnswer PerformRevertAndUpdateSAreaForRecovery(PROrder& order);
   static bool NeedsRecovery(const IDIComm& drive);
 
   // image_requests.cpp
-  struct Request {
-    uint8_t disk;
-    std::string psid;  // none: the drive isn't reverted
-    bool reformat = false, isForRecovery = false;
-  };
   // An image that was downloaded for a recovery. It may serve another attempt.
   struct SAreaInfo {
     std::string folder, image, package, hash, key;
   };
-  void Ask(Request request, const SAreaInfo* held = nullptr);
-  void DownloadSAreaForRecovery(uint8_t disk) { Ask({disk, ""}); }
-  void DownloadSAreaForPSIDRevertInRecovery(uint8_t disk, const std::string& psid) {
-    Ask({disk, psid, false, true});
-  }
-  void ValidateSAreaForRecovery(uint8_t disk, const std::string& psid) {
-    Ask({disk, psid, false, true}, &images_[disk]);
+  FeatureAnswer Ask(PROrder& order, const SAreaInfo* held = nullptr);
+  FeatureAnswer DownloadSAreaForRecovery(PROrder& order) { return Ask(order); }
+  FeatureAnswer DownloadSAreaForPSIDRevertInRecovery(PROrder& order) { return Ask(order); }
+  FeatureAnswer ValidateSAreaForRecovery(PROrder& order) {
+    return Ask(order, &images_[order.diskIndex]);
   }
   void DeleteSAreaFiles(const std::string& folder);
+  bool IsAwaited(const PRPresMsg& image);
+  bool IsBusy();
   void Forget();  // what was asked for
-  bool IsAwaited(const PRPresMsg& image) const;
 
   // secure_area.cpp
   struct Flow;
   static const Flow kRevert, kRevertForRecovery, kRecovery;
-  FeatureAnswer TakeImage(const PRPresMsg& image);
+  static const Flow& FlowOf(const PRPresMsg& image);
+  static PRFeatMsg Cancelled(const PROrder& order);
+  FeatureAnswer TakeImage(const PROrder& image);
   PRFeatMsg Run(const Flow& flow, const PRPresMsg& image);
   PRFeatMsg RevertAndUpdateSArea(const WholeDrive& drive, IPSSD& manager, const PRPresMsg& image);
   PRFeatMsg RevertAndUpdateSAreaForRecovery(const WholeDrive&, IPSSD& manager,
                                             const PRPresMsg& image);
   PRFeatMsg RecoverSArea(const WholeDrive&, IPSSD& manager, const PRPresMsg& image);
+  bool IsGivenUp(IPSSD& manager) const;
   PRFeatMsg FormatReverted(const WholeDrive& drive, uint8_t disk);
   bool CanBeOpened(const WholeDrive& drive) const;
 
-  Loaded<IREVERTLOGIC> logic_;           // empty when it could not be loaded
-  std::optional<Request> awaited_;       // whose answer hasn't come yet
+  std::atomic<unsigned> cancels_ = 0;  // that have come so far
+  std::mutex mutex_;
+  // The order whose image was asked for, until its drive is ready. Others only see whether there is
+  // one, with `mutex_` locked: all else belongs to the present run, as the images do.
+  std::optional<PROrder> awaited_;
   std::map<uint8_t, SAreaInfo> images_;  // by disk
 };
 

@@ -6,6 +6,7 @@
 #include "Dev/App/PR/REVERTFEAT/revert_feat.h"
 #include "Dev/BL/DRIVEINFO/claims.h"
 #include "Dev/CPL/disk.h"
+#include "Dev/ZOR/ZORCommon/portable_ssd.h"
 
 using Answer = PRFeatMsg;
 
@@ -56,19 +57,25 @@ const REVERTFEAT::Flow REVERTFEAT::kRecovery = {
     true,
     &REVERTFEAT::RecoverSArea};
 
+const REVERTFEAT::Flow& REVERTFEAT::FlowOf(const PRPresMsg& image) {
+  if (image.psid.empty()) return kRecovery;
+  return image.isForRecovery ? kRevertForRecovery : kRevert;
+}
+
+PRFeatMsg REVERTFEAT::Cancelled(const PROrder& order) {
+  return {FlowOf(order).failed, Answer::kUserCancelled};
+}
+
 // An image that nobody waits for would block all that come after it: whoever gets one says that the
 // run is over.
-FeatureAnswer REVERTFEAT::TakeImage(const PRPresMsg& image) {
+FeatureAnswer REVERTFEAT::TakeImage(const PROrder& image) {
   if (!IsAwaited(image)) {
     TP_LOG(kModule, Failure, "Nobody waits for this image");
-    if (!awaited_) UpdateOprStageProgress(kCompleted);
+    if (!IsBusy()) UpdateOprStageProgress(kCompleted);
     return FeatureAnswer::kRefused;
   }
-  Forget();
   const uint8_t disk = image.diskIndex;
-  const Flow& flow = image.psid.empty()    ? kRecovery
-                     : image.isForRecovery ? kRevertForRecovery
-                                           : kRevert;
+  const Flow& flow = FlowOf(image);
   UpdateOprStageProgress(flow.stage);
   images_.erase(disk);
   if (flow.isForRecovery)
@@ -80,6 +87,7 @@ FeatureAnswer REVERTFEAT::TakeImage(const PRPresMsg& image) {
   if (image.result == PRPresMsg::kReady && images_.count(disk) == 0)
     DeleteSAreaFiles(image.imageDir);
   UpdateOprStageProgress(kCompleted);
+  Forget();  // the next order is accepted
   return answer.ToStr();
 }
 
@@ -115,11 +123,29 @@ PRFeatMsg REVERTFEAT::Run(const Flow& flow, const PRPresMsg& image) {
   const auto manager = LoadRIRAManager(*host_, kModule);
   if (!manager) return failed(flow.noImage, "Failed to load rira manager");
 
+  if (IsGivenUp(*manager)) {
+    images_.erase(image.diskIndex);
+    return failed(Answer::kUserCancelled, "The drive is no longer to be changed");
+  }
   const Answer answer = (this->*flow.run)(*drive, *manager, image);
   // What can be done with the drive now depends on its record.
   const DriveClaim claim(*host_->GetDIM(), image.diskIndex);
   if (claim && drive->DiskNumber()) claim->UpdateOneDiskInfo();
   return answer;
+}
+
+// Who has found his password during the download works with his drive again, and may have locked it
+// after that, or had it at another computer: it is no longer what he wanted to lose. A reset that
+// was cut off leaves it in one of the first two modes.
+bool REVERTFEAT::IsGivenUp(IPSSD& manager) const {
+  const PROrder& order = *awaited_;
+  if (!order.lockedAt.empty()) {
+    const auto mode = ModeOf(manager, order.diskIndex);
+    const bool isUsable = !mode || *mode == ISIL_PortableSSD::eMode_SecurityOff ||
+                          *mode == ISIL_PortableSSD::eMode_Unlocked;
+    if (isUsable || DevicePath(order.diskIndex) != order.lockedAt) return true;
+  }
+  return IsCancelled(order);
 }
 
 // A locked drive can be opened, too: it shows its secure area.
@@ -144,10 +170,12 @@ PRFeatMsg REVERTFEAT::RevertAndUpdateSArea(const WholeDrive& drive, IPSSD& manag
     return {Answer::kNotReverted};
   }
   const bool isWritten = WriteImage(__func__, manager, image);
-  manager.SetBlockRelinkEvent(IPSSD::eRelinkEvent_Revert);
-  manager.Relink(image.diskIndex);
+  const Relinked relinked = Relink(manager, IPSSD::eRelinkEvent_Revert, drive);
   if (!isWritten) return {Answer::kNotReverted};
-  return image.reformat ? FormatReverted(drive, image.diskIndex) : Answer{Answer::kReverted};
+  if (!image.reformat) return {Answer::kReverted};
+  if (relinked != Relinked::kStayed) return FormatReverted(drive, image.diskIndex);
+  TP_LOG(kModule, Failure, "The drive has not left the bus");
+  return {Answer::kNotReverted, Answer::kNotFormatted};
 }
 
 PRFeatMsg REVERTFEAT::FormatReverted(const WholeDrive& drive, uint8_t index) {

@@ -1,0 +1,102 @@
+// What an order to reset a drive meets before the drive is reached: its owner gives it up, or
+// somebody sends an image that belongs to another one.
+
+#include "Dev/Foun/json.h"
+#include "tests/features/revertfeat/feature.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+constexpr char kCancelled[] = R"("ERROR_TYPE":6)", kAnswer[] = "RESP_TYPE",
+               kLastStage[] = "Stage_5_RIRA_Revert_Completed";
+
+class Orders : public testing::Test {
+ protected:
+  Orders() {
+    Macctl("drive usb-nvme mode=4 password=forgotten area=7");
+    host.Load();
+  }
+
+  int Do(int type, unsigned drive = 0, const std::string& key = "x", const Json::Value& value = 0) {
+    Json::Value command;
+    command["PR_CMD_TYPE"] = type;
+    command["PR_DISK_INDEX"] = drive;
+    command["PR_PSID"] = host.psid;
+    command["REQ_RESULT"] = 1;
+    command["IMAGE_DIR"] = "folder";
+    command[key] = value;
+    return host.feature->ProcessCmd(JsonText(command).c_str());
+  }
+  static int Mode() { return static_cast<int>(Macctl("drive usb-nvme")["mode"].asInt()); }
+
+  enum { kCheckSupport = 1, kRevert = 2, kImage = 3, kCancel = 6 };
+  ResetFeature host;
+};
+
+}  // namespace
+
+TEST_F(Orders, AreGivenUpBeforeTheDriveIsAsked) {
+  for (const unsigned drive : {host.internal, host.portable}) {
+    host.meanwhile = [&] { Do(kCancel); };
+    EXPECT_EQ(Do(kRevert, drive), 1);
+    const std::string heard = host.HearsUntil(kAnswer);
+    EXPECT_THAT(heard, HasSubstr(kCancelled)) << drive;
+    EXPECT_THAT(heard, Not(HasSubstr("RequestToDownload_SArea")));
+    EXPECT_EQ(heard.find(kLastStage) != heard.npos, drive == host.portable);
+  }
+  EXPECT_EQ(Mode(), 4);
+}
+
+// Its owner has cancelled, found the password, removed it, or had the drive elsewhere. Only then it
+// isn't reset.
+TEST_F(Orders, AreGivenUpDuringTheDownload) {
+  const struct {
+    std::function<void()> meanwhile;
+    int mode;
+  } cases[] = {{[&] { Do(kCancel); }, 4},
+               {[] { Macctl("drive usb-nvme mode=3 password=found"); }, 3},
+               {[] { Macctl("drive usb-nvme mode=2"); }, 2},
+               {[&] {
+                  Macctl("detach usb-nvme");
+                  Macctl("attach usb-nvme");
+                  host.service.Scan();
+                },
+                4}};
+  for (const auto& [meanwhile, mode] : cases) {
+    Macctl("drive usb-nvme mode=4 password=forgotten");
+    Do(kCancel);  // of an earlier order
+    EXPECT_EQ(Do(kRevert, host.portable), 1);
+    host.HearsUntil("RequestToDownload_SArea");
+    EXPECT_EQ(Do(kRevert, host.portable), 2) << "one at a time";
+    host.HearsUntil(kAnswer);
+    meanwhile();
+    Do(kImage, host.portable);
+    const std::string heard = host.HearsUntil(kAnswer);
+    for (const char* told : {kCancelled, kLastStage, "deleteSAreaFiles"})
+      EXPECT_THAT(heard, HasSubstr(told)) << mode;
+    EXPECT_EQ(Mode(), mode);
+  }
+
+  Macctl("drive usb-nvme mode=4 password=forgotten");
+  Do(kRevert, host.portable);
+  host.HearsUntil("RequestToDownload_SArea");
+  Do(kImage, host.portable);
+  EXPECT_THAT(host.HearsUntil(kAnswer), Not(HasSubstr(kCancelled)));
+  EXPECT_LT(Mode(), 2) << "it is a new one";
+}
+
+TEST_F(Orders, TakeOnlyTheirOwnImage) {
+  Do(kRevert, host.portable);
+  host.HearsUntil("RequestToDownload_SArea");
+  const std::pair<const char*, Json::Value> others[] = {{"PR_DISK_INDEX", host.internal},
+                                                        {"PR_PSID", std::string(32, 'A')},
+                                                        {"PR_DISK_REFORMAT", true},
+                                                        {"PR_RECOV_REVT_UPD_SAREA", true}};
+  for (const auto& [key, value] : others) {
+    Do(kImage, host.portable, key, value);
+    EXPECT_THAT(host.HearsUntil(kAnswer), HasSubstr(R"("RESP_TYPE":7)")) << key;
+  }
+  EXPECT_EQ(Mode(), 4);
+}
