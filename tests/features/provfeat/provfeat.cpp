@@ -125,22 +125,24 @@ TEST_F(OverProvisioning, AnswersWhateverHappens) {
   }
 
   Macctl("detach usb-sata");  // its record stays, and its number is free for another one
-  Send(2, drive, 1);
-  EXPECT_EQ(Next()["OVGF_BODY"]["RESULT"], 0);
+  for (int command : {1, 2}) {
+    Send(command, drive, 1);
+    EXPECT_EQ(Next()["OVGF_BODY"]["RESULT"], 0) << command;
+  }
 }
 
 // And nothing is freed under a run, neither by a command nor at the end.
-TEST_F(OverProvisioning, RunsDrivesSideBySide) {
-  const auto startBoth = [&](int command) {
+TEST_F(OverProvisioning, RunsDrivesSideBySideAndKeepsNobodyWaiting) {
+  const Json::Value refused = *ParseJson(kDefault);
+  Send(2, drive, 2);
+  for (int command : {1, 2, 3, 4}) {
     Send(command, drive, 2);
-    Send(command, other, 2);
-  };
-  startBoth(2);
-  Send(4, "");
+    EXPECT_EQ(Next(), refused) << command;
+  }
+  Send(2, other, 2);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(Next()["OVGF_BODY"]["RESULT"], 1);
-  EXPECT_EQ(Next(), *ParseJson(kDefault));
 
-  startBoth(3);
+  for (int index : {drive, other}) Send(3, index);
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   EXPECT_EQ(modules->UnloadModule(kNumber), 1);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(Next()["OVGF_BODY"]["MODE"], 150);

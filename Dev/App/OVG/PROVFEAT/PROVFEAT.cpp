@@ -67,18 +67,17 @@ struct OVGFeat::Kind {
   OVGPresMsg::Command command;
   const char* logged;
   int32_t mode;  // in the answer
-  bool changes;  // the drive
   int32_t (*run)(IPROVLOGIC& manager, uint32_t disk, int64_t size);
 };
 
 const OVGFeat::Kind OVGFeat::kKinds[] = {
-    {OVGPresMsg::kAnalyze, "scan", 50, false,
+    {OVGPresMsg::kAnalyze, "scan", 50,
      [](IPROVLOGIC& manager, uint32_t disk, int64_t) { return manager.AnalyzeVolume(disk, true); }},
-    {OVGPresMsg::kSet, "set", 100, true,
+    {OVGPresMsg::kSet, "set", 100,
      [](IPROVLOGIC& manager, uint32_t disk, int64_t size) { return manager.SetOP(disk, size); }},
-    {OVGPresMsg::kClear, "clear", 150, true,
+    {OVGPresMsg::kClear, "clear", 150,
      [](IPROVLOGIC& manager, uint32_t disk, int64_t) { return manager.ClearOP(disk); }},
-    {OVGPresMsg::kAnalyzePlain, "clear", 200, false,
+    {OVGPresMsg::kAnalyzePlain, "clear", 200,
      [](IPROVLOGIC& manager, uint32_t disk, int64_t) {
        return manager.AnalyzeVolume(disk, false);
      }},
@@ -108,19 +107,49 @@ OVGFeat::Outcome OVGFeat::_ProcessCmdImp(const char* json) {
   };
   OVGPresMsg command;
   if (!command.Parse(json)) return unreadable();
-  if (command.msgId == OVGPresMsg::kRelease) drives_.clear();
+  if (command.msgId == OVGPresMsg::kRelease) ReleaseManagers();
   const auto kind = std::find_if(std::begin(kKinds), std::end(kKinds),
                                  [&](const Kind& one) { return one.command == command.msgId; });
   if (kind == std::end(kKinds)) return kDone;
 
   OVGPresMsgRequest request;
   if (!request.Parse(command)) return unreadable();
+  return Start(*kind, request) ? kStarted : kDone;
+}
+
+// False: the drive's last run goes on.
+bool OVGFeat::Start(const Kind& kind, const OVGPresMsgRequest& request) {
   Drive& drive = drives_[request.diskIndex];
-  drive.AwaitRun();
-  drive.run = std::thread([=, &drive] {
-    AtBoundary(kModule, "_ExecuteOVGThread", [&] { _ExecuteOVGThread(*kind, drive, request); });
-  });
-  return kStarted;
+  if (drive.isRunning) {
+    TP_LOG(kModule, Failure, "OVG runs already [DISK " << unsigned{request.diskIndex} << "]");
+    return false;
+  }
+  drive.Join();
+  if (std::exchange(drive.isReleased, false)) drive.manager.reset();
+  drive.isRunning = true;
+  try {
+    drive.run = std::thread([=, &kind, &drive] {
+      AtBoundary(kModule, "_ExecuteOVGThread", [&] { _ExecuteOVGThread(kind, drive, request); });
+    });
+  } catch (...) {
+    drive.isRunning = false;
+    throw;
+  }
+  return true;
+}
+
+// Those that run keep theirs until the next command.
+void OVGFeat::ReleaseManagers() {
+  for (auto row = drives_.begin(); row != drives_.end();) {
+    row->second.isReleased = true;
+    row = row->second.isRunning ? std::next(row) : drives_.erase(row);
+  }
+}
+
+int OVGFeat::RequestToCompleteJobToFEATPOLICY() {
+  const bool isAtRest = std::none_of(drives_.begin(), drives_.end(),
+                                     [](const auto& row) { return row.second.isRunning.load(); });
+  return isAtRest ? FeatCommonBaseObj::RequestToCompleteJobToFEATPOLICY() : 2;
 }
 
 // The user interface waits for an answer, whatever happens.
@@ -136,6 +165,7 @@ void OVGFeat::_ExecuteOVGThread(const Kind& kind, Drive& drive, const OVGPresMsg
   answer.deviceIndex = request.diskIndex;
   result.mode = kind.mode;
   TP_LOG(kModule, Info, "OVG completed, ret code: " << result.result);
+  drive.isRunning = false;  // who hears the answer may order again
   Push(answer, result);
 }
 
@@ -156,18 +186,14 @@ void OVGFeat::_ExecuteOVGThreadImp(const Kind& kind, Drive& drive, const OVGPres
   }
   const Owned<IDIComm> record(host_->GetDIM()->GetNewDiskInfo_Common(index));
   if (!record) return failed("Message", 101);
-  uint32_t disk = record->GetPhysicalDriveNumber();
-  if (kind.changes) {
-    // The record may be older than the disk that has this number now.
-    const auto whole = WholeDrive::At(*host_, index, WholeDrive::kAlsoTheSystems);
-    const auto number = whole ? whole->DiskNumber() : std::nullopt;
-    if (!number) return failed("Message", 101);
-    disk = *number;
-  }
+  // The record may be older than the disk that has its number now.
+  const auto whole = WholeDrive::At(*host_, index, WholeDrive::kAlsoTheSystems);
+  const auto disk = whole ? whole->DiskNumber() : std::nullopt;
+  if (!disk) return failed("Message", 101);
 
-  result.result = kind.run(*drive.manager, disk, static_cast<int64_t>(request.size));
+  result.result = kind.run(*drive.manager, *disk, static_cast<int64_t>(request.size));
   _SetOVGInformation(*drive.manager, result);
-  answer.physicalNumber = static_cast<int32_t>(disk);
+  answer.physicalNumber = *disk;
   answer.isDriveLocked = record->IsTCGLocked();
   const auto& volumes = record->GetVolumeInfoList();
   answer.isAnyOneVolumeLocked = std::any_of(

@@ -2,11 +2,11 @@
 // changes of that.
 //
 // A command starts a run on a thread of its drive and returns; the run pushes the answer. Drives
-// run side by side. A second command for a drive waits for its first run, and with it all commands
-// behind.
+// run side by side. While one runs, further commands for it are refused.
 
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <string>
 #include <thread>
@@ -24,6 +24,7 @@ class OVGFeat : public FeatCommonBaseObj {
   const char* GetRespGUID() override { return product::FeatureId("OVG"); }
   const char* GetRespMsg() override { return "dummy"; }  // all answers are pushed
   int ProcessCmd(const char* json) override;             // 2: the command can't be read
+  int RequestToCompleteJobToFEATPOLICY() override;       // 2 also during a run
 
  private:
   struct Kind;
@@ -31,16 +32,20 @@ class OVGFeat : public FeatCommonBaseObj {
 
   // What the runs of a drive share. Its end waits for the last one.
   struct Drive {
-    ~Drive() { AwaitRun(); }
-    void AwaitRun() {
+    ~Drive() { Join(); }
+    void Join() {
       if (run.joinable()) run.join();
     }
+    std::atomic<bool> isRunning = false;
+    bool isReleased = false;    // its manager is wanted no more
     Owned<IPROVLOGIC> manager;  // the run's, while there is one
     std::thread run;
   };
 
   enum Outcome { kRefused, kStarted, kDone };
   Outcome _ProcessCmdImp(const char* json);
+  void ReleaseManagers();
+  bool Start(const Kind& kind, const OVGPresMsgRequest& request);
 
   void _ExecuteOVGThread(const Kind& kind, Drive& drive, const OVGPresMsgRequest& request);
   void _ExecuteOVGThreadImp(const Kind& kind, Drive& drive, const OVGPresMsgRequest& request,
