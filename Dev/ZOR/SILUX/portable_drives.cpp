@@ -17,6 +17,7 @@
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/SILUX/scanner.h"
 #include "Dev/ZOR/Transfers/registry_walk.h"
+#include "Dev/ZOR/ZORCommon/drive_address.h"
 #include "Dev/ZOR/ZORCommon/index_detail.h"
 #include "mac/clock.h"
 
@@ -108,6 +109,17 @@ int32_t DiskNumber(const std::string& text) {
   return static_cast<int32_t>(number);
 }
 
+// Whether a text that names this device has its disk and its driver, too. Anybody may have written
+// it, and commands and passwords go where it says.
+bool IsTrueOf(const mac::io_service_t& device, const std::string& text, int64_t diskNumber) {
+  const auto unit =
+      mac::IORegistryEntrySearchCFProperty(device, "BSD Unit", mac::kIORegistryIterateRecursively);
+  const uint64_t id = RegistryId(text.c_str(), "entry_id:").value_or(0);
+  const auto driver = mac::IOServiceGetMatchingService(mac::IORegistryEntryIDMatching(id));
+  return unit.exists() && unit.asInt() == diskNumber &&
+         (!driver || Nearest(driver, IsUsbDevice) == device);
+}
+
 // A driver that was not there at first may appear within half a second.
 mac::io_iterator_t GetIteratorsForRIRADrivers() {
   mac::io_iterator_t drivers;
@@ -164,7 +176,7 @@ void UsbDevScannerMac::_ScanImpImpOne(ISILCScanResult* result, const std::string
     return;
   }
   const auto drive = Identify(device);
-  if (!drive) return;
+  if (!drive || !IsTrueOf(device, text, index.driveNumber)) return;
 
   const Group& group = GroupOf(drive->place);
   UsbDevIndexDetail detail;

@@ -54,7 +54,8 @@ void UsbDevScannerMac::_ScanImpWithPath(ISILCScanResult* result, const char* pat
   if (std::strstr(path, kVolumeWatcherTag) == nullptr) return _ScanImpImpOne(result, path);
   if (!_CheckIsProcessRunning(kDesktopApplication)) return;
   const int unit = _GetDevNumber(path);
-  if (unit >= 0) _ScanBSD(result, unit);
+  // Whoever posts such a text doesn't choose for which disks an administrator is asked.
+  if (unit >= 0 && _GetDeviceBSDNumbers().count(unit) != 0) _ScanBSD(result, unit);
 } catch (const std::exception& e) {
   TP_LOG(kModule, Failure, L"std::exception [" << e.what() << L"]");
 }

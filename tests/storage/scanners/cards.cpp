@@ -57,11 +57,23 @@ TEST_F(Cards, EachRemovableDiskIsReportedForWhatItIs) {
   EXPECT_EQ(mac::raw::OpenCount(), 0);
 }
 
-// The volume watcher's text.
-TEST_F(Cards, OneIsFoundByItsDiskNumber) {
+// By the volume watcher's text, which anybody may post. Whoever gets a disk's node reads and writes
+// everybody's files on it.
+TEST_F(Cards, OneIsFoundByItsDiskNumberAndNoOtherDisk) {
   Macctl("attach sd-card unit=12");
-  EXPECT_THAT(ScanWithPath(*ReadyManager(), "disk_num:12,product_name:usbstor#disk&ruz_idi"),
-              ElementsAre(Card(6, 12, "SDC_GENERIC", 4, 176)));
+  Macctl("attach sata unit=5");
+  Macctl("attach image unit=6");
+  const auto manager = ReadyManager();
+  const auto found = [&](const std::string& number) {
+    return ScanWithPath(*manager, "disk_num:" + number + ",product_name:usbstor#disk&ruz_idi");
+  };
+  EXPECT_THAT(found("12"), ElementsAre(Card(6, 12, "SDC_GENERIC", 4, 176)));
+  const size_t asked = Macctl("show prompts").size();
+  EXPECT_EQ(asked, 1u);
+  for (const char* number : {"0", "1", "5", "6"}) {
+    EXPECT_THAT(found(number), testing::IsEmpty()) << number;
+  }
+  EXPECT_EQ(Macctl("show prompts").size(), asked);
 }
 
 TEST_F(Cards, PulledCardHidesNoOther) {

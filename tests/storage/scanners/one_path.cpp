@@ -31,6 +31,10 @@ TEST(OnePath, FindsTheDeviceThatTheTextNames) {
       {"parent_id:<usb-sata IOUSBHostDevice>,disk_num:1e300", nullptr},
       {"parent_id:<usb-sata IOUSBHostDevice>,disk_num:-1", nullptr},
       {"parent_id:x,disk_num:3", nullptr},
+      {"parent_id:<usb-sata IOUSBHostDevice>,disk_num:4", nullptr},  // another drive's disk, driver
+      {"parent_id:<usb-sata IOUSBHostDevice>,entry_id:<usb-nvme com_orvenda_driver_Talveron>,"
+       "disk_num:3",
+       nullptr},
       {"entry_id:0,disk_num:0", nullptr},  // an internal drive's
       {"", nullptr},
   };
@@ -47,7 +51,7 @@ TEST(OnePath, FindsTheDeviceThatTheTextNames) {
 
 // Product id and name decide whether a drive is served, and how it is called.
 TEST(OnePath, PortableDriveIsKnownByItsUsbDevice) {
-  const control::TestMachine machine({"usb-sata"});
+  const control::TestMachine machine;
   const auto manager = ReadyManager();
   const std::string device = "usb-sata/IOUSBHostDevice";
   const std::string text = WithIds("parent_id:<usb-sata IOUSBHostDevice>,disk_num:3");
