@@ -1,5 +1,8 @@
 #include "Dev/BL/VERMGR/genuine_drives.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "Dev/BL/VERMGR/stored_files.h"
 #include "Dev/Foun/logger.h"
 
@@ -8,31 +11,26 @@ namespace {
 // "serial1 revision1 serial2 revision2". Serial numbers may hold blanks themselves.
 EncryptedFile RecordFile() { return {ConfigPath("TSACG"), EncryptedFile::kPlain}; }
 
+bool Holds(const std::string& pairs, const std::string& pair) {
+  return (" " + pairs + " ").find(" " + pair + " ") != std::string::npos;
+}
+
+// What this process has recorded, whether the file took it or not: the disk may be full, or the
+// file another user's.
+std::vector<std::string>& Proved() {
+  static std::vector<std::string> pairs;
+  return pairs;
+}
+
 constexpr char kLookup[] = "CheckAuthenticationFromConfigFile";
 constexpr char kRecording[] = "SetAuthenticationInfo";
-
-// What a new pair is written behind. False: the records are there, but can't be read now.
-bool ReadOldPairs(const EncryptedFile& file, std::string& pairs) {
-  if (!file.Exists()) return true;
-  const int result = file.Read(pairs);
-  if (result == EncryptedFile::kDone) {
-    pairs += ' ';
-    return true;
-  }
-  TP_LOG_AS(kRecording, L"VERMGR", Failure, L"Fail to check ssd info");
-  std::error_code failed;
-  if (result != EncryptedFile::kDamaged) return false;
-  if (file.Remove(failed)) return true;
-  TP_LOG_AS(
-      kRecording, L"VERMGR", Failure,
-      L"Failed to delete the path: " << file.path().string() << L", error: " << failed.value());
-  return false;
-}
 
 }  // namespace
 
 bool IsRecordedAsGenuine(const std::string& serialNumber, const std::string& firmwareRevision) {
+  const std::string pair = serialNumber + " " + firmwareRevision;
   const auto lock = FileOperations();
+  if (std::count(Proved().begin(), Proved().end(), pair) != 0) return true;
   const EncryptedFile file = RecordFile();
   std::error_code failed;
   if (!ghc::filesystem::exists(file.path(), failed)) {
@@ -53,8 +51,7 @@ bool IsRecordedAsGenuine(const std::string& serialNumber, const std::string& fir
                 L"Fail to remove file exist with error: " << failed.value());
     return false;
   }
-  const std::string pair = " " + serialNumber + " " + firmwareRevision + " ";
-  return (" " + pairs + " ").find(pair) != std::string::npos;
+  return Holds(pairs, pair);
 }
 
 void RecordAsGenuine(const std::string& serialNumber, const std::string& firmwareRevision) {
@@ -63,8 +60,13 @@ void RecordAsGenuine(const std::string& serialNumber, const std::string& firmwar
   const EncryptedFile file = RecordFile();
   MakeFolder(file.path().parent_path(), kRecording);
   std::string pairs;
-  if (!ReadOldPairs(file, pairs)) return;
-  if (file.Write(pairs + serialNumber + " " + firmwareRevision) != EncryptedFile::kDone)
+  if (file.Exists() && file.Read(pairs) != EncryptedFile::kDone)
+    TP_LOG_AS(kRecording, L"VERMGR", Failure, L"Fail to check ssd info");
+  Proved().push_back(serialNumber + " " + firmwareRevision);
+  for (const std::string& pair : Proved()) {
+    if (!Holds(pairs, pair)) pairs += (pairs.empty() ? "" : " ") + pair;
+  }
+  if (file.Write(pairs) != EncryptedFile::kDone)
     TP_LOG_AS(kRecording, L"VERMGR", Failure, L"Fail to set ssd info_2");
   TP_LOG_AS(kRecording, L"VERMGR", Info, L"End set ssd info");
 }

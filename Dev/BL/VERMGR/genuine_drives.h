@@ -7,5 +7,6 @@
 
 bool IsRecordedAsGenuine(const std::string& serialNumber, const std::string& firmwareRevision);
 
-// A failure is logged, and leaves the records as they were.
+// Until the process ends also when it can't be stored, which is logged. A file that can't be read
+// is replaced: its drives prove themselves once more.
 void RecordAsGenuine(const std::string& serialNumber, const std::string& firmwareRevision);

@@ -9,6 +9,7 @@
 
 #include "Dev/Foun/whole_file.h"
 #include "tests/logic/vermgr/installed.h"
+#include "tests/support/file_faults.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -58,16 +59,26 @@ TEST_F(Stored, GenuineDrivesAreKnownByNumberAndFirmware) {
         << c.serialNumber << " " << c.revision;
 }
 
-TEST_F(Stored, GenuineDrivesSurviveWhatCanBeMended) {
-  versions_->SetAuthenticationInfo("S1", "F1");
-  const auto known = [&] { return versions_->CheckAuthenticationFromConfigFile("S1", "F1"); };
+// What can't be stored is known until the process ends. Else the maker's own drives count as
+// foreign.
+TEST_F(Stored, GenuineDrivesAreKnownWhateverBecomesOfTheirFile) {
+  const auto prove = [&](const char* drive) { versions_->SetAuthenticationInfo(drive, "F1"); };
+  const auto isKnown = [&](const char* drive) {
+    return versions_->CheckAuthenticationFromConfigFile(drive, "F1");
+  };
+  const auto isStored = [&](const char* drive) {  // as the next process finds it
+    return StatusOf(Child([&] { _exit(isKnown(drive) ? 0 : 1); })) == 0;
+  };
+  StatusOf(Child([&] { prove("S1"); }));
+  EXPECT_TRUE(isKnown("S1"));
 
   const fs::path kept = installed_.settings.string() + ".kept";
   fs::rename(installed_.settings, kept);  // no key
-  EXPECT_FALSE(known());
-  versions_->SetAuthenticationInfo("S2", "F2");
+  prove("S2");
+  EXPECT_TRUE(isKnown("S2"));
+  EXPECT_FALSE(isStored("S1"));
   fs::rename(kept, installed_.settings);
-  EXPECT_TRUE(known());
+  EXPECT_TRUE(isStored("S1"));
 
   // A full disk.
   std::signal(SIGXFSZ, SIG_IGN);
@@ -75,12 +86,20 @@ TEST_F(Stored, GenuineDrivesSurviveWhatCanBeMended) {
   getrlimit(RLIMIT_FSIZE, &limit);
   const rlimit none{0, limit.rlim_max};
   setrlimit(RLIMIT_FSIZE, &none);
-  versions_->SetAuthenticationInfo("S2", "F2");
+  prove("S3");
   setrlimit(RLIMIT_FSIZE, &limit);
-  EXPECT_TRUE(known());
+  EXPECT_TRUE(isKnown("S3"));
+  EXPECT_TRUE(isStored("S1"));
+  prove("S4");
+  for (const char* drive : {"S1", "S2", "S3", "S4"}) EXPECT_TRUE(isStored(drive)) << drive;
+
+  // Another user's, as after one start with sudo.
+  const std::string file = installed_.genuineDrives.string();
+  EXPECT_EQ(StatusWith("open", 1, std::to_string(EACCES), file, [&] { prove("S5"); }), 0);
+  EXPECT_TRUE(isStored("S5"));
 
   std::ofstream(installed_.genuineDrives) << "damaged";
-  EXPECT_FALSE(known());
+  EXPECT_FALSE(isStored("S1"));
   EXPECT_FALSE(fs::exists(installed_.genuineDrives));
 }
 
