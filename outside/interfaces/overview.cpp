@@ -6,73 +6,23 @@
 #include <vector>
 
 #include "Dev/Foun/ProductData/features.h"
-#include "mac/clock.h"
 #include "mac/machine/machine.h"
 #include "mac/registry.h"
-#include "outside/interfaces/conversation.h"
+#include "outside/interfaces/requests.h"
 
 using mac::Value;
-using namespace std::chrono_literals;
 
 namespace {
-
-Value Request(const std::string& command, const Value& params = {}) {
-  return Value::dictionary({{"to", "SVC"}, {"cmd", command}, {"params", params}});
-}
-
-// Asks for the answer of this name.
-Value Ask(Conversation& service, const Value& request, const std::string& answer) {
-  service.Send(request);
-  return mac::machine::FromJson(
-      service.Await([&](const Value& message) { return message["cmd"].asString() == answer; }));
-}
-
-// The service knows its user interfaces: only these get the results of features.
-class Registration {
- public:
-  explicit Registration(Conversation& service) : service_(service) {
-    const Value answer = Ask(service_, Request("registerName", kName), "result");
-    if (answer["param"]["result"].asString() != "Ok")
-      throw std::runtime_error("the service doesn't register another user interface");
-  }
-  ~Registration() try { Ask(service_, Request("unregisterName", kName), "result"); } catch (...) {
-    // It sees that this process has ended.
-  }
-  Registration(const Registration&) = delete;
-  Registration& operator=(const Registration&) = delete;
-
-  void Subscribe(const std::string& feature) {
-    Value params = kName;
-    params.set("featMsgCallbacks", Value::array({feature}));
-    Ask(service_, Request("registerFeatCB", params), "result");
-  }
-
- private:
-  const Value kName = Value::dictionary({{"uiMsgServerName", kClientPort}});
-  Conversation& service_;
-};
-
-void AwaitScan(Conversation& service) {
-  constexpr int kTries = 600;
-  for (int i = 0; i < kTries; ++i) {
-    const Value answer = Ask(service, Request("queryState"), "status");
-    if (answer["param"]["status"].asString() == "idle") return;
-    std::this_thread::sleep_for(200ms);
-  }
-  throw std::runtime_error("the service doesn't end its scan; its log says more");
-}
 
 // What the home dashboard knows of a drive. Throws when it doesn't answer.
 Value HealthOf(const Value& drive, Conversation& service) {
   constexpr int kHealth = 7;
   const Value command =
       Value::dictionary({{"HOME_CMD_TYPE", kHealth}, {"DISK_INDEX", drive["index"]}});
-  service.Send(Request("featCMD", Value::dictionary({{"GUID", product::FeatureId("HOME")},
-                                                     {"msg", mac::machine::Json(command)}})));
+  Order(service, "HOME", mac::machine::Json(command));
   Value health;
   service.Await([&](const Value& message) {
-    if (message["cmd"].asString() != "featCMD_Result") return false;
-    health = mac::machine::FromJson(message["param"]["msg"].asString());
+    health = mac::machine::FromJson(SaidByFeature(message).value_or("{}"));
     return health["DISK_INDEX"] == drive["index"];
   });
   return health;
@@ -83,7 +33,7 @@ Value HealthOf(const Value& drive, Conversation& service) {
 std::map<int64_t, Value> HealthOfAll(const std::vector<Value>& drives, Conversation& service,
                                      Registration& registration) {
   std::map<int64_t, Value> health;
-  registration.Subscribe(product::FeatureId("HOME"));
+  registration.Subscribe("HOME");
   try {
     for (const Value& drive : drives) health[drive["index"].asInt()] = HealthOf(drive, service);
   } catch (const std::runtime_error&) {

@@ -41,6 +41,24 @@ TEST_F(Installed, ShowsEveryDriveWithWhatItCan) {
   EXPECT_EQ(StatusOf(application_), 0) << "it is told to exit";
 }
 
+// The client sees to it that the desktop application is registered: when the last interface leaves,
+// all long work ends.
+TEST_F(Installed, LetsAFeatureBeUsedByHand) {
+  mac::NSTask service = Start();
+  const auto use = [](const std::string& feature, const std::string& command) {
+    return Started(ProductFile("Tools/TalCLI/bin/TalCLI"), {feature, command});
+  };
+  control::SetClockSpeed(20);
+  const Ended used = use("GF", R"({"CMD_TYPE":1,"TARGET_ACTIVITY":3})");
+  EXPECT_EQ(used.status, 0) << used.errors;
+  EXPECT_THAT(used.output, ContainsRegex("^\\{[^\n]*\"TRY_UPDATE\":1[^\n]*\\}\n$"));
+  EXPECT_EQ(use("GF", "").status, 0) << "a refusal";
+  EXPECT_EQ(use("NOTHING", "{}").status, 1);
+  EXPECT_THAT(AnswerTo("queryState"), HasSubstr("idle"));
+  EXPECT_EQ(Heard("result").at(0)["param"]["result"], "Ok") << "the desktop application stays";
+  service.endGroup();
+}
+
 // Killed while it stores what it has learnt, of the drives and then of the server, which is gone
 // later.
 TEST_F(Installed, KeepsWhatItKnows) {
