@@ -4,7 +4,7 @@
 // TalCLI FEATURE COMMAND    sends a feature a command and prints what it says, each message on a
 //                           line, until it has been silent for a minute
 //
-// Status 1 when the service doesn't take a request, or doesn't answer within ten seconds, or the
+// Status 1 when the service doesn't take a request, or doesn't answer within half a minute, or the
 // feature says nothing at all.
 
 #include <cstdio>

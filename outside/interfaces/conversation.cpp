@@ -16,7 +16,7 @@ namespace {
 
 // Null when it doesn't run. One that has just started has no port yet.
 mac::CFMessagePortRef ServicePort() {
-  constexpr int kTries = 500;
+  constexpr int kTries = 3000;
   for (int i = 0; i < kTries; ++i) {
     if (auto port = mac::CFMessagePortCreateRemote("TalSVC")) return port;
     if (!mac::FindProgram("OrvendaTalveronSVC")) break;
@@ -60,7 +60,7 @@ void Conversation::Send(mac::Value request) {
   const auto service = ServicePort();
   std::optional<std::string> receipt;
   const int status = service ? mac::CFMessagePortSendRequest(
-                                   service, 0, mac::machine::Json(request), 1s, 1s, &receipt)
+                                   service, 0, mac::machine::Json(request), 30s, 1s, &receipt)
                              : -1;
   if (status != kSlow && (status != 0 || !receipt))
     throw std::runtime_error("the service doesn't take the request");

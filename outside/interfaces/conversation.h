@@ -28,7 +28,7 @@ class Conversation {
 
   using Fits = std::function<bool(const mac::Value& message)>;
   // The text of the first message that fits; those before it are forgotten. Throws when none comes.
-  std::string Await(const Fits& fits, std::chrono::milliseconds limit = std::chrono::seconds(10));
+  std::string Await(const Fits& fits, std::chrono::milliseconds limit = std::chrono::seconds(30));
 
  private:
   std::mutex mutex_;
