@@ -9,11 +9,13 @@
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/json.h"
+#include "Dev/Foun/link.h"
 #include "Dev/Foun/loaded_library.h"
 
 namespace {
 
 constexpr wchar_t kModule[] = L"NEWSLOGIC";
+constexpr size_t kMostItems = 1000;  // of a page; the maker's has a few
 
 class NewsRoomMgr : public INEWSLOGIC {
  public:
@@ -28,7 +30,10 @@ class NewsRoomMgr : public INEWSLOGIC {
                      NR_BOARD_RESP& page) override {
     Json::Value request;
     request["CONTENTSTYPE"] = contentsType;
-    return GetPage("NewsRoomReq", request, pageNumber, pageSize, "NEWSROOM", page);
+    if (!GetPage("NewsRoomReq", request, pageNumber, pageSize, "NEWSROOM", page)) return false;
+    for (NR_BOARD_SHOTCUT& shortcut : page.shortcuts) shortcut.url = OpenableLink(shortcut.url);
+    for (NR_BOARD_ITEM& item : page.items) item.link = OpenableLink(item.link);
+    return true;
   }
 
   bool GetNRNoticeReq(int32_t pageNumber, int32_t pageSize, NR_NOTICE_RESP& page) override {
@@ -54,7 +59,7 @@ class NewsRoomMgr : public INEWSLOGIC {
       }
       TP_LOG(kModule, Info, "End send " << message << " to server");
       const auto answer = ParseJson(*text);
-      if (!answer || answer->empty()) {
+      if (!answer || answer->empty() || (*answer)[member]["ITEMS"].size() > kMostItems) {
         TP_LOG(kModule, Failure, "Fail to parsing json string");
         return false;
       }

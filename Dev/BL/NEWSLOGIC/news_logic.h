@@ -76,8 +76,9 @@ class INEWSLOGIC {
 
   virtual void SetHOSTOPS(const ICPLManager* platform) = 0;  // first of all; it isn't taken over
 
-  // True: the server has answered, and `page` is whole. Each blocks for the exchange, at most for
-  // two minutes. The contents type "MAIN" means items of all types.
+  // True: the server has answered, and `page` is whole. Its links are such as OpenableLink gives.
+  // Each blocks for the exchange, at most for two minutes. The contents type "MAIN" means items of
+  // all types.
   virtual bool GetNRBoardReq(const std::string& contentsType, int32_t pageNumber, int32_t pageSize,
                              NR_BOARD_RESP& page) = 0;
   virtual bool GetNRNoticeReq(int32_t pageNumber, int32_t pageSize, NR_NOTICE_RESP& page) = 0;

@@ -37,7 +37,7 @@ struct TlsLimits {
   std::chrono::milliseconds connecting = std::chrono::seconds(10);
   std::chrono::milliseconds silence = std::chrono::seconds(10);  // of a server that shall answer
   std::chrono::milliseconds whole = std::chrono::seconds(120);   // from the client's making on
-  size_t answer = 16 << 20;                                      // bytes
+  size_t answer = 1 << 20;                                       // bytes
 };
 
 // What is the user's own.

@@ -2,9 +2,11 @@
 
 #include <optional>
 
+#include "Dev/BL/SRVCOMM/tls_client.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/installation.h"
 #include "Dev/Foun/json.h"
+#include "Dev/Foun/link.h"
 
 namespace {
 
@@ -19,12 +21,18 @@ std::string Text(const Value& object, const std::string& member) {
   return object[member].asString();
 }
 
+// An answer has no more drives, functions, notices or links than this, those of all its drives
+// together.
+constexpr size_t kMostEntries = 1000;
+
 // Runs `read` on the text if `isAnswer` says that it is one. `which` is its number in the log.
 template <class IsAnswer, class Read>
 bool Parse(const std::string& text, const char* which, IsAnswer isAnswer, Read read) {
   constexpr char kFunction[] = "ParseJsonString";
   return AtBoundary(L"VERMGR", kFunction, false, [&] {
-    const std::optional<Value> answer = ParseJson(text);
+    // It may come from a file.
+    const std::optional<Value> answer =
+        text.size() > TlsLimits().answer ? std::nullopt : ParseJson(text);
     if (answer && isAnswer(*answer)) {
       read(*answer);
       return true;
@@ -35,7 +43,10 @@ bool Parse(const std::string& text, const char* which, IsAnswer isAnswer, Read r
   });
 }
 
-bool HasContent(const Value& answer) { return answer.size() != 0; }
+bool TellsOfNews(const Value& answer) {
+  return answer.size() != 0 && answer["NOTICELIST"].size() <= kMostEntries &&
+         answer["FUNCLINKS"].size() <= kMostEntries;
+}
 
 // A server's error text is JSON, too, and may come with status 200.
 bool TellsOfFeatures(const Value& answer) {
@@ -43,8 +54,16 @@ bool TellsOfFeatures(const Value& answer) {
   const auto fits = [&](const char* list) {
     return !answer.isMember(list) || answer[list].isArray();
   };
-  return (answer.isMember("COMMON") || answer.isMember("SSDLIST")) && fits("COMMON") &&
-         fits("SSDLIST");
+  if (!(answer.isMember("COMMON") || answer.isMember("SSDLIST")) || !fits("COMMON") ||
+      !fits("SSDLIST"))
+    return false;
+  const Value& drives = answer["SSDLIST"];
+  size_t functions = answer["COMMON"].size(), notices = answer["COMPNOTICE"].size();
+  for (const Value& drive : drives) {
+    functions += drive["SSDFUNCLIST"].size() + drive["EXCEPTFUNCLIST"].size();
+    notices += drive["SSDCOMPNOTICE"].size();
+  }
+  return drives.size() <= kMostEntries && functions <= kMostEntries && notices <= kMostEntries;
 }
 
 template <class Record>
@@ -137,7 +156,7 @@ Value FunctionObject(const BaseFunctionInfo& function) {
 }  // namespace
 
 bool R1::ParseJsonString(const std::string& text) {
-  return Parse(text, "1st", HasContent, [&](const Value& answer) {
+  return Parse(text, "1st", TellsOfNews, [&](const Value& answer) {
     R1 read;
     const Value& module = answer["LANGOBJ"];
     read.language.func = Text(module, "FUNCNAME");
@@ -151,7 +170,8 @@ bool R1::ParseJsonString(const std::string& text) {
                               Text(entry, "CONTNT")});
     }
     for (const Value& entry : answer["FUNCLINKS"])
-      read.funcLinks.push_back({Text(entry, "NAME"), Text(entry, "VER"), Text(entry, "URL")});
+      read.funcLinks.push_back(
+          {Text(entry, "NAME"), Text(entry, "VER"), OpenableLink(Text(entry, "URL"))});
     *this = std::move(read);
   });
 }

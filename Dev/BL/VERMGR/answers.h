@@ -1,5 +1,6 @@
 // The update server's answers, read from JSON. An answer that can't be read leaves the object as it
-// was. Texts are UTF-8; what the server doesn't say is empty, 0 or false.
+// was, and so does one that is too large to be the maker's: everybody would wait for its lists.
+// Texts are UTF-8; what the server doesn't say is empty, 0 or false.
 
 #pragma once
 
@@ -39,7 +40,7 @@ class R1 : public IRMessage {
     std::string item, version, language, content;
   };
   struct BaseFuncLinkInfo {
-    std::string name, version, url;
+    std::string name, version, url;  // the URL is an OpenableLink
   };
 
   bool ParseJsonString(const std::string& text) override;

@@ -8,10 +8,10 @@
 
 namespace {
 
-constexpr char kNews[] = R"({"VER":"7","SHORTCUTS":[{"NAME":"Help","URL":"u"}],"ITEMS":[
-  {"INDEX":1,"TYPE":"A","TITLE":"first","LINK":"l","DATE":"d","IMGURL":"i","HASH":"h"},
+constexpr char kNews[] = R"({"VER":"7","SHORTCUTS":[{"NAME":"Help","URL":"https://u"}],"ITEMS":[
+  {"INDEX":1,"TYPE":"A","TITLE":"first","LINK":"http://l","DATE":"d","IMGURL":"i","HASH":"h"},
   {"INDEX":2,"TYPE":"B","TITLE":"second"},
-  {"INDEX":3,"TYPE":"A","TITLE":"third"},
+  {"INDEX":3,"TYPE":"A","TITLE":"third","LINK":"file:///Applications/Calculator.app"},
   {"INDEX":4,"TYPE":"a","TITLE":"fourth"}]})";
 constexpr char kNotices[] = R"({"VER":"3","ITEMS":[
   {"INDEX":1,"ITEMVER":9,"TITLE":"old","CONTENT":"c","DATE":"d"},
@@ -55,10 +55,14 @@ TEST_F(Newsroom, GroupsItsMainPageByType) {
   EXPECT_THAT(Groups(main), testing::ElementsAre("A: 1 3 ", "B: 2 ", "a: 4 "));
   const Json::Value& board = main["NEWSROOM_BOARD_INFO"];
   EXPECT_EQ(board["NEWSROOM_BOARD_SHORTCUT_INFO_LIST"],
-            *ParseJson(R"([{"NR_NAME":"Help","NR_URL":"u"}])"));
+            *ParseJson(R"([{"NR_NAME":"Help","NR_URL":"https://u"}])"));
   EXPECT_EQ(board["NEWSROOM_BOARD_ITEM_INFO_LIST"][0]["NEWSROOM_BOARD_ITEM_DETAILS_LIST"][0],
-            *ParseJson(R"({"NR_INDEX":1,"NR_TITLE":"first","NR_LINK":"l","NR_DATE":"d",
+            *ParseJson(R"({"NR_INDEX":1,"NR_TITLE":"first","NR_LINK":"http://l","NR_DATE":"d",
                            "NR_IMGURL":"i","NR_HASH":"h"})"));
+  EXPECT_EQ(
+      board["NEWSROOM_BOARD_ITEM_INFO_LIST"][0]["NEWSROOM_BOARD_ITEM_DETAILS_LIST"][1]["NR_LINK"],
+      "")
+      << "it would start a program";
   EXPECT_EQ(board["NR_TOTALITEMS"], 4);
 
   const Json::Value page =

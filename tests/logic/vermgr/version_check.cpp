@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "Dev/BL/VERMGR/cached_configuration.h"
 #include "tests/logic/vermgr/installed.h"
 
 using testing::ElementsAre;
@@ -12,7 +13,8 @@ namespace {
 
 constexpr char kR1[] = R"({"LANGOBJ":{"FUNCNAME":"LANGUAGE"},
   "NOTICELIST":[{"CONTNT":"Hello"},{"CONTNT":""}],
-  "FUNCLINKS":[{"NAME":"a \"b\" é","VER":"1","URL":"u"},{"NAME":"z","VER":"2","URL":"w"}]})";
+  "FUNCLINKS":[{"NAME":"a \"b\" é","VER":"1","URL":"HTTPS://u"},
+               {"NAME":"z","VER":"2","URL":"file:///Applications/Calculator.app"}]})";
 
 constexpr char kR2[] = R"({
   "COMMON":[{"FUNCNAME":"INSTALLER","VER":"8.4.0","NOTICE":"New","BALLOON":"true"},
@@ -111,7 +113,7 @@ TEST_F(VersionCheck, TheFirstAnswerHasNoticesAndLinks) {
   versions_->GetFuncLinks(links, true);
   EXPECT_EQ(
       links->GetFuncLinksJsonArray(),
-      R"([{"NAME": "a \"b\" é", "VER": "1", "URL": "u"},{"NAME": "z", "VER": "2", "URL": "w"}])");
+      R"([{"NAME": "a \"b\" é", "VER": "1", "URL": "HTTPS://u"},{"NAME": "z", "VER": "2", "URL": ""}])");
   versions_->GetFuncLinks(links, false);
   EXPECT_EQ(links->GetFuncLinksJsonArray(), "[]");
 
@@ -195,6 +197,48 @@ TEST_F(VersionCheck, TheLastGoodAnswerHoldsWithoutTheServer) {
   EXPECT_STREQ(offered, "8.4.0");  // texts that were handed out stay
   EXPECT_EQ(versions_->GetSSDSystemNoticeDiskSize(), 0u);
   EXPECT_STREQ(versions_->GetTalveronUpdateVersion(), "8.4.0");  // no word on it is no change
+}
+
+// Everybody would wait for its lists. One that is stored is no better.
+TEST_F(VersionCheck, WhatIsTooLargeIsNoAnswer) {
+  const auto list = [](int count, const std::string& entry = "{}") {
+    std::string text = "[";
+    for (int i = 0; i < count; ++i) text += (i ? "," : "") + entry;
+    return text + "]";
+  };
+  const auto drives = [&](const std::string& member, int count) {
+    return R"({"SSDLIST":)" + list(2, "{\"" + member + "\":" + list(count) + "}") + "}";
+  };
+  const struct {
+    std::string answer;
+    int first, second;  // what the parsers say
+  } cases[] = {
+      {R"({"NOTICELIST":)" + list(1000) + "}", 1, 4},
+      {R"({"NOTICELIST":)" + list(1001) + "}", 2, 4},
+      {R"({"FUNCLINKS":)" + list(1001) + "}", 2, 4},
+      {drives("SSDFUNCLIST", 500), 1, 1},
+      {drives("SSDFUNCLIST", 501), 1, 4},
+      {drives("EXCEPTFUNCLIST", 501), 1, 4},
+      {drives("SSDCOMPNOTICE", 501), 1, 4},
+      {R"({"COMMON":)" + list(1001) + "}", 1, 4},
+      {R"({"COMPNOTICE":)" + list(1001) + R"(,"COMMON":[]})", 1, 4},
+      {R"({"SSDLIST":)" + list(1001) + "}", 1, 4},
+      {R"({"COMMON":[],"NOTE":")" + std::string(1 << 20, 'x') + "\"}", 2, 4},
+  };
+  server_.answer = [](const std::string&) { return kR2; };
+  versions_->SendT2AndParseData();
+  for (const auto& [answer, first, second] : cases) {
+    const std::string beginning = answer.substr(0, 60);
+    server_.answer = [&, text = answer](const std::string&) { return text; };
+    versions_->SendT1();
+    EXPECT_EQ(versions_->ParseJsonR1(), first) << beginning;
+    versions_->SendT2AndParseData();
+    EXPECT_EQ(versions_->ParseJsonR2(), second) << beginning;
+    if (second == 1) continue;
+    WriteConfigFile(answer);
+    EXPECT_EQ(versions_->ParseJsonR2(), 5) << beginning;
+    WriteConfigFile(kR2);
+  }
 }
 
 TEST_F(VersionCheck, AFailureHasOneReason) {
