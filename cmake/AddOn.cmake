@@ -15,6 +15,8 @@ function(add_addon name)
   add_library(${name} MODULE ${A_SOURCES})
   set_target_properties(${name} PROPERTIES PREFIX "" SUFFIX .node LIBRARY_OUTPUT_DIRECTORY "${folder}"
     BUILD_WITH_INSTALL_RPATH ON INSTALL_RPATH "$ORIGIN/${up}")
+  target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/cmake/stamp.cpp)
+  target_compile_definitions(${name} PRIVATE CODE_VERSION="${PROJECT_VERSION}")
   target_compile_options(${name} PRIVATE ${HIDDEN_NAMES})
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
   set(exports "${CMAKE_SOURCE_DIR}/cmake/exports.map")

@@ -25,6 +25,12 @@ struct CPLProcessInfo {
 
   // As soon as it is set, the time is over. Null: nobody stops the program.
   const std::atomic<bool>* stop = nullptr;
+
+  // A file or folder that it writes, and how many bytes that may come to. A program that goes
+  // beyond is one whose time is over, also when that shows only at its end: nobody else knows what
+  // an archive or a server sends it. It is looked at each second. Empty: nobody looks.
+  std::wstring written;
+  uint64_t mostWritten = 0;
 };
 
 class ICPLSystem {

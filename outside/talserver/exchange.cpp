@@ -99,11 +99,13 @@ Answer Report(const Request& request) {
   return {200, "{\"Status\":true}", "report"};
 }
 
-// Names of one element: nothing else in these folders is for everybody.
+// Names of one element: nothing else in these folders is for everybody. What follows a "?" may be a
+// signature, which everybody has.
 Answer File(const Request& request, const fs::path& catalogue, const fs::path& lists) {
   constexpr char kLists[] = "/crl/";
   const bool isList = request.path.rfind(kLists, 0) == 0;
-  const std::string name = request.path.substr(isList ? sizeof kLists - 1 : std::strlen("/"));
+  const std::string path = request.path.substr(0, request.path.find('?'));
+  const std::string name = path.substr(isList ? sizeof kLists - 1 : std::strlen("/"));
   if (name.empty() || name == ".." || name.find('/') != name.npos) return {404, "", name};
   const auto content = ReadWholeFile((isList ? lists : catalogue / "files") / name);
   return {content ? 200 : 404, content.value_or(""), name};

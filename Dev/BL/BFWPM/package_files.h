@@ -39,9 +39,14 @@ struct PlainFile {
 // Whether a name that came from a server or in a package leads nowhere but into its folder.
 bool IsFileName(const std::string& name);
 
-// What unpacks an archive, for the platform's process runner. No program: it isn't there.
+// What unpacks an archive, for the platform's process runner, into 1 GiB at most: an archive's own
+// word on its size is no good. No program: it isn't there.
 CPLProcessInfo UnzipProcess(const std::wstring& archive, const std::wstring& folder,
                             uint64_t seconds);
+
+// Removes a file, or a folder with all that it holds, whatever rights an archive has given them.
+// Links are removed, never followed. False: something stays.
+bool RemoveUnpacked(const ghc::filesystem::path& path);
 
 // A link in an unpacked package would lead what is written there later out of its folder.
 bool HoldsLink(const ghc::filesystem::path& folder);

@@ -8,7 +8,7 @@ using OSAL::SystemUtilsImplMac;
 using tp_strutils::UTF8ToWide;
 
 const char* FetchFile(const ICPLManager* platform, const std::string& url, const std::string& path,
-                      const Waiting& waiting) {
+                      uint64_t mostBytes, const Waiting& waiting) {
   const auto system = platform != nullptr ? Make<ICPLSystem>(*platform) : nullptr;
   if (!system) return "Failed to create CPL object";
   CPLProcessInfo fetcher;
@@ -17,6 +17,8 @@ const char* FetchFile(const ICPLManager* platform, const std::string& url, const
                           std::to_wstring(SystemUtilsImplMac::GetCurrentProcessID())};
   fetcher.waitSeconds = std::chrono::ceil<std::chrono::seconds>(waiting.Left()).count();
   fetcher.stop = waiting.stop();
+  fetcher.written = UTF8ToWide(path);
+  fetcher.mostWritten = mostBytes;
   const bool fetched = fetcher.waitSeconds > 0 && system->ExecuteProcessAsUser(fetcher);
   return fetched ? nullptr : "Failed to execute process";
 }

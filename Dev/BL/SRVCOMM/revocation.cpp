@@ -151,7 +151,7 @@ long RevocationCheck::VerdictOf(X509_CRL& list) const {
 
 bool RevocationCheck::_DownloadCertRevocationList(const std::string& url,
                                                   const std::string& file) const {
-  const char* failure = FetchFile(platform_, url, file, waiting_);
+  const char* failure = FetchFile(platform_, url, file, kLargestList, waiting_);
   if (failure != nullptr) use_.Log(__func__, failure);
   return failure == nullptr;
 }

@@ -1,5 +1,6 @@
 // Puts downloaded modules in place, and repairs what a sudden end of the service has left.
 
+#include "Dev/BL/BFWPM/package_files.h"
 #include "Dev/BL/VERMGR/downloaded_files.h"
 #include "Dev/BL/VERMGR/file_replacement.h"
 #include "Dev/BL/VERMGR/function_manager.h"
@@ -14,25 +15,26 @@ namespace fs = ghc::filesystem;
 
 namespace {
 
-bool IsLibrary(const fs::path& file) {
+bool EndsWith(const fs::path& file, std::string_view end) {
   const std::string name = tp_strutils::LowerCase(file.filename());
-  constexpr std::string_view kEnd = "dylib";
-  return name.size() >= kEnd.size() &&
-         name.compare(name.size() - kEnd.size(), kEnd.size(), kEnd) == 0;
+  return name.size() >= end.size() && name.compare(name.size() - end.size(), end.size(), end) == 0;
 }
 
+// Without a version of their own, libraries and add-ons could be replaced by any older ones.
 eFM_Err CheckVersions(const fs::path& staged, const std::vector<fs::path>& files,
                       const std::string& expected) {
   for (const fs::path& file : files) {
+    const bool isLibrary = EndsWith(file, "dylib");
+    if (!isLibrary && !EndsWith(file, ".node")) continue;
     // Those of the migration service have versions of their own.
-    if (!IsLibrary(file) || file.parent_path().filename() == "MigrationService") continue;
+    if (file.parent_path().filename() == "MigrationService") continue;
     const std::string version = mac::CodeVersion(staged / file);
     if (version.empty()) {
       TP_LOG_AS("ApplyNewFiles", L"VERMGR", Failure,
                 L"Failed to get version information, path: " << file.string());
       return NO_VERSION;
     }
-    if (version != expected) {
+    if (isLibrary && version != expected) {
       TP_LOG_AS(
           "ApplyNewFiles", L"VERMGR", Failure,
           L"Target version is invalid, expected ver: " << expected << L", actual: " << version);
@@ -100,8 +102,7 @@ bool FunctionManager::CheckRollbackModuleBeforeFirstScan() {
     const bool whole = FileReplacement::RollbackAll(LibrariesFolder());
     for (const fs::path& entry : EntriesOf(LibrariesFolder())) {
       const std::string name = entry.filename();
-      if (name.find(kStagingMark) != std::string::npos || name == kArchives)
-        ClearNotUseFileAndFolder(entry);
+      if (name.find(kStagingMark) != std::string::npos || name == kArchives) RemoveUnpacked(entry);
     }
     return whole;
   });
@@ -113,7 +114,7 @@ bool FunctionManager::CheckRollbackFWModuleBeforeFirstScan() {
     bool whole = true;
     for (const fs::path& entry : EntriesOf(UserDataFolder())) {
       if (entry.filename().string().find(kStagingMark) != std::string::npos)
-        whole = ClearNotUseFileAndFolder(entry) && whole;
+        whole = RemoveUnpacked(entry) && whole;
     }
     return whole;
   });

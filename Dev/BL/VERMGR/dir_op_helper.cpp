@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Dev/BL/BFWPM/package_files.h"
 #include "Dev/BL/VERMGR/downloaded_files.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/host.h"
@@ -28,7 +29,7 @@ bool DirOpHelper::CreateDir(const std::wstring& path) {
 
 void DirOpHelper::Release() {
   for (const std::wstring& folder : folders_) {
-    if (!ClearNotUseFileAndFolder(OSAL::SystemUtilsImplMac::MakeNativePath(folder)))
+    if (!RemoveUnpacked(OSAL::SystemUtilsImplMac::MakeNativePath(folder)))
       TP_LOG(L"VERMGR", Failure, L"Failed to delete the directory, path: " << folder);
   }
   folders_.clear();

@@ -1,7 +1,6 @@
 #include "Dev/BL/VERMGR/downloaded_files.h"
 
 #include "Dev/BL/BFWPM/package_files.h"
-#include "Dev/Foun/boundary.h"
 #include "Dev/Foun/encoding.h"
 #include "Dev/Foun/host.h"
 #include "outside/include/digestcheck.h"
@@ -31,8 +30,4 @@ bool HasDigest(const fs::path& file, const std::string& digest) {
   std::vector<unsigned char> bytes;
   tp_encoder::Base64Decode(bytes, digest);
   return HasDigest(file, bytes);
-}
-
-bool ClearNotUseFileAndFolder(const fs::path& path) {
-  return AtBoundary(L"VERMGR", __func__, false, [&] { return fs::remove_all(path) > 0; });
 }

@@ -26,7 +26,3 @@ std::string ArchiveName(const std::wstring& url);
 // The digest is SHA-256; as a text it is Base64.
 bool HasDigest(const ghc::filesystem::path& file, const std::vector<unsigned char>& digest);
 bool HasDigest(const ghc::filesystem::path& file, const std::string& digest);
-
-// With all that is in it; of a link the link alone. False when nothing was there, or something
-// stays.
-bool ClearNotUseFileAndFolder(const ghc::filesystem::path& path);

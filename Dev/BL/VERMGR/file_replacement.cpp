@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <set>
 
+#include "Dev/BL/BFWPM/package_files.h"
 #include "Dev/BL/VERMGR/downloaded_files.h"
+#include "Dev/BL/VERMGR/sign_checker.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/texts.h"
 #include "Dev/Foun/versions.h"
@@ -20,6 +22,19 @@ constexpr const char* kNewFiles = kBackupMark;
 
 // Also a link that leads nowhere.
 bool IsThere(const fs::path& path) { return fs::exists(fs::symlink_status(path)); }
+bool IsFolder(const fs::path& path) { return fs::is_directory(fs::symlink_status(path)); }
+
+// Such a folder gives way to a file, or a text in it would keep the file out for good.
+bool HoldsNothingSigned(const fs::path& folder) {
+  const std::vector<fs::path> files = FindAllFileAndDir(folder);
+  return std::all_of(files.begin(), files.end(),
+                     [&](const fs::path& file) { return MayBeUnsigned(folder / file); });
+}
+
+// 0 unless it is a file that may be unsigned.
+uintmax_t UnsignedSize(const fs::path& file) {
+  return MayBeUnsigned(file) ? fs::file_size(file) : 0;
+}
 
 bool Move(const char* function, const char* failure, const fs::path& from, const fs::path& to) {
   std::error_code failed;
@@ -62,10 +77,13 @@ fs::path FileReplacement::GetCopyPath(const fs::path& file) const {
   return (isResource ? libraries_.parent_path() : libraries_) / file;
 }
 
-eFM_Err FileReplacement::Run(const fs::path& staged, const std::vector<fs::path>& files) const {
+eFM_Err FileReplacement::Run(const fs::path& staged, std::vector<fs::path> files) const {
   if (!RollbackAll(libraries_)) return FAIL_BACKUP;
   eFM_Err result = Guarded("BackupOldFiles", "backing up old files", FAIL_BACKUP, [&] {
     if (IsOlderThanInstalled(staged, files)) return WRONG_VERSION;
+    const bool isEmpty = files.empty();
+    LeaveOutWhatHasNoRoom(staged, files);
+    if (files.empty() && !isEmpty) return NO_STAGED_FILES;
     if (!Begin(files)) return NO_BACKUP_FOLDER;
     return BackupOldFiles(files) ? kDone : FAIL_BACKUP;
   });
@@ -76,13 +94,14 @@ eFM_Err FileReplacement::Run(const fs::path& staged, const std::vector<fs::path>
     });
   }
   if (result != kDone) RollbackOldFiles();
-  ClearNotUseFileAndFolder(aside_);
+  RemoveUnpacked(aside_);
   return result;
 }
 
 bool FileReplacement::IsOlderThanInstalled(const fs::path& staged,
                                            const std::vector<fs::path>& files) const {
   return std::any_of(files.begin(), files.end(), [&](const fs::path& file) {
+    if (MayBeUnsigned(staged / file)) return false;
     const std::string installed = mac::CodeVersion(GetCopyPath(file));
     const std::string version = mac::CodeVersion(staged / file);
     if (!IsOlder(version, installed)) return false;
@@ -93,16 +112,40 @@ bool FileReplacement::IsOlderThanInstalled(const fs::path& staged,
   });
 }
 
+void FileReplacement::LeaveOutWhatHasNoRoom(const fs::path& staged,
+                                            std::vector<fs::path>& files) const {
+  constexpr uintmax_t kRoom = 64 << 20;  // for all unsigned files of the application together
+  uintmax_t taken = 0;
+  for (auto file = fs::recursive_directory_iterator(libraries_.parent_path()); file != end(file);
+       ++file) {
+    const fs::path name = file->path().filename();
+    if (BearsMark(name) || name == kArchives)
+      file.disable_recursion_pending();  // it is about to go
+    else
+      taken += UnsignedSize(*file);
+  }
+  const auto hasNoRoom = [&](const fs::path& file) {
+    const uintmax_t size = UnsignedSize(staged / file), old = UnsignedSize(GetCopyPath(file));
+    const uintmax_t others = taken - std::min(taken, old);
+    if (size > old && others + size > kRoom) return true;
+    taken = others + size;
+    return false;
+  };
+  files.erase(std::remove_if(files.begin(), files.end(), hasNoRoom), files.end());
+}
+
 bool FileReplacement::Begin(const std::vector<fs::path>& files) const {
   std::set<fs::path> added;
   for (const fs::path& file : files) {
-    for (fs::path path = GetCopyPath(file); !IsThere(path); path = path.parent_path())
+    fs::path path = GetCopyPath(file);
+    if (IsFolder(path)) added.insert(path.lexically_relative(libraries_));  // the file in its place
+    for (; !IsThere(path); path = path.parent_path())
       added.insert(path.lexically_relative(libraries_));
   }
   std::string list;
   for (const fs::path& path : added) list += path.string() + '\0';
 
-  ClearNotUseFileAndFolder(aside_);
+  RemoveUnpacked(aside_);
   return MakeFolder("FunctionAllocateExecute", "Failed to create the dir", aside_) &&
          ReplaceFile(aside_ / kNewFiles, list) &&
          Move("BackupOldFiles", "Failed to move the file", aside_, backup_);
@@ -115,7 +158,7 @@ bool FileReplacement::BackupOldFiles(const std::vector<fs::path>& files) const {
       TP_LOG(L"VERMGR", Info, L"src is empty, path: " << old.string());
       continue;
     }
-    if (fs::is_directory(fs::symlink_status(old))) return false;  // no file takes a folder's place
+    if (IsFolder(old) && !HoldsNothingSigned(old)) return false;
     const fs::path kept = backup_ / file;
     if (!MakeFolder(__func__, "Failed to create the directory", kept.parent_path()) ||
         !Move(__func__, "Failed to move the file", old, kept))
@@ -168,13 +211,14 @@ bool FileReplacement::RollbackOldFiles() const {
   return AtBoundary(L"VERMGR", __func__, false, [&] {
     if (!IsThere(backup_)) return true;
     bool whole = RemoveNewFiles();
+    constexpr char kFunction[] = "RollbackOldFiles";
     for (const fs::path& file : FindAllFileAndDir(backup_)) {
       if (file == kNewFiles) continue;
-      whole =
-          Move("RollbackOldFiles", "Failed to move the files", backup_ / file, GetCopyPath(file)) &&
-          whole;
+      const fs::path place = GetCopyPath(file);  // its folder may have given way
+      whole = MakeFolder(kFunction, "Failed to create the folder", place.parent_path()) &&
+              Move(kFunction, "Failed to move the files", backup_ / file, place) && whole;
     }
-    return whole && ClearNotUseFileAndFolder(backup_);
+    return whole && RemoveUnpacked(backup_);
   });
 }
 

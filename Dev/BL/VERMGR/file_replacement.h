@@ -23,8 +23,10 @@ class FileReplacement {
   // folder of that name beside the libraries' own. On failure the old files are back. Nothing is
   // moved when a file is older than the one in its place, or while old files of any module aren't
   // back yet: they would come over the new ones later.
-  eFM_Err Run(const ghc::filesystem::path& staged,
-              const std::vector<ghc::filesystem::path>& files) const;
+  //
+  // What nobody has signed keeps nothing out. It has no version, a folder that holds nothing else
+  // gives way to a file, and there is little room for it: files beyond that are left out.
+  eFM_Err Run(const ghc::filesystem::path& staged, std::vector<ghc::filesystem::path> files) const;
 
   // After those that were cut short. False: some old file isn't back yet, and another try may help.
   static bool RollbackAll(const ghc::filesystem::path& libraries);
@@ -32,6 +34,8 @@ class FileReplacement {
  private:
   bool RollbackOldFiles() const;
   ghc::filesystem::path GetCopyPath(const ghc::filesystem::path& file) const;
+  void LeaveOutWhatHasNoRoom(const ghc::filesystem::path& staged,
+                             std::vector<ghc::filesystem::path>& files) const;
   bool IsOlderThanInstalled(const ghc::filesystem::path& staged,
                             const std::vector<ghc::filesystem::path>& files) const;
   bool Begin(const std::vector<ghc::filesystem::path>& files) const;

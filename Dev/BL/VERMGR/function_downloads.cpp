@@ -48,7 +48,7 @@ bool FunctionManager::DownloadForServer(const std::wstring& url, const fs::path&
   constexpr char kFunction[] = "DownloadForServer";
   return AtBoundary(L"VERMGR", kFunction, false, [&] {
     if (platform_ == nullptr) return false;
-    const char* failure = FetchFile(platform_, WideToUTF8(url), file, waiting);
+    const char* failure = FetchFile(platform_, WideToUTF8(url), file, kLargestDownload, waiting);
     if (failure != nullptr) TP_LOG_AS(kFunction, L"VERMGR", Failure, failure);
     return failure == nullptr;
   });
@@ -135,8 +135,9 @@ eFM_Err FunctionManager::FetchModule(const std::wstring& url, const std::string&
   const fs::path archives = LibrariesFolder() / kArchives;
   {
     const auto lock = FileOperations();
-    ClearNotUseFileAndFolder(staging);  // what lies there would be installed, too
-    if (!directories_.CreateDir(UTF8ToWide(staging))) return NO_STAGING_FOLDER;
+    // What lies there would be installed, too.
+    if (!RemoveUnpacked(staging) || !directories_.CreateDir(UTF8ToWide(staging)))
+      return NO_STAGING_FOLDER;
     if (!directories_.CreateDir(UTF8ToWide(archives))) return NO_ARCHIVE_FOLDER;
   }
   const fs::path archive = archives / ArchiveName(url);
@@ -156,11 +157,8 @@ eFM_Err FunctionManager::FirmwareDownloadAndUnzipExecute(const std::wstring& url
                                                          const Waiting& waiting) {
   const fs::path folder = UserDataFolder() / (std::string("Firmware") + kStagingMark);
   std::error_code failed;
-  fs::remove_all(folder, failed);  // an old package could be taken for the new one
-  if (failed) {
-    TP_LOG(L"VERMGR", Failure, L"Failed to delete the file, error: " << failed.value());
-    return OLD_ARCHIVE_STAYS;
-  }
+  // An old package could be taken for the new one.
+  if (!RemoveUnpacked(folder)) return OLD_ARCHIVE_STAYS;
   fs::create_directory(folder, failed);
   if (failed) {
     TP_LOG(L"VERMGR", Failure,
@@ -171,7 +169,7 @@ eFM_Err FunctionManager::FirmwareDownloadAndUnzipExecute(const std::wstring& url
   const eFM_Err result = AtBoundary(L"VERMGR", __func__, UNEXPECTED, [&] {
     return FetchFirmware(url, digest, folder, package, waiting);
   });
-  if (result != kDone) ClearNotUseFileAndFolder(folder);
+  if (result != kDone) RemoveUnpacked(folder);
   return result;
 }
 
@@ -234,7 +232,7 @@ eFM_Err FunctionManager::DownloadAndValidateZipFile(const std::wstring& url,
   }
   const eFM_Err result = FetchImage(url, digest, image, waiting);
   if (result == kDone) return kDone;
-  ClearNotUseFileAndFolder(images);
+  RemoveUnpacked(images);
   TP_LOG(L"VERMGR", Failure, L"returning fail to download");
   return result;
 }

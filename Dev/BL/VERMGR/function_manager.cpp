@@ -25,7 +25,7 @@ std::vector<FunctionManagerObjectInfo> InstalledModules(const fs::path& librarie
   AtBoundary(L"VERMGR", "CollectAllDLLVersion", [&] {
     for (const fs::path& file : fs::directory_iterator(libraries)) {
       const std::string name = file.filename();
-      if (name.find(".dylib") == std::string::npos || name == "ffmpeg.dylib") continue;
+      if (file.extension() != ".dylib" || name == "ffmpeg.dylib") continue;
       const std::string version = mac::CodeVersion(file);
       if (version.empty()) continue;
       modules.push_back({name.substr(0, name.rfind('.')), version, file, false, ""});

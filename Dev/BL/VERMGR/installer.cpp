@@ -3,6 +3,7 @@
 
 #include <regex>
 
+#include "Dev/BL/BFWPM/package_files.h"
 #include "Dev/BL/VERMGR/downloaded_files.h"
 #include "Dev/BL/VERMGR/function_manager.h"
 #include "Dev/BL/VERMGR/sign_checker.h"
@@ -25,7 +26,7 @@ fs::path InstallerFolder() { return UserDataFolder() / "Site Link"; }
 
 // Whatever lies there is checked together with the next installer, and could refuse it for good.
 void ClearInstallerFolder() {
-  ClearNotUseFileAndFolder(InstallerFolder());
+  RemoveUnpacked(InstallerFolder());
   std::error_code failed;
   fs::create_directory(InstallerFolder(), failed);
   if (failed)

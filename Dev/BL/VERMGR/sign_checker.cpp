@@ -15,14 +15,7 @@ namespace {
 constexpr fs::perms kExecutable =
     fs::perms::owner_exec | fs::perms::group_exec | fs::perms::others_exec;
 
-// What may come unsigned.
 constexpr const char* kHarmless[] = {".png", ".jpg", ".icns", ".strings", ".txt", ".zip"};
-
-bool IsHarmless(const fs::path& file, fs::file_status status) {
-  const std::string extension = tp_strutils::LowerCase(file.extension());
-  return (status.permissions() & kExecutable) == fs::perms::none &&
-         std::find(std::begin(kHarmless), std::end(kHarmless), extension) != std::end(kHarmless);
-}
 
 // Moved file by file, it would be half old and half new. Of all folders with an extension, only
 // those with a language's texts are none.
@@ -35,12 +28,19 @@ bool MayBeInstalled(const fs::directory_entry& entry) {
   const fs::file_status status = entry.symlink_status();
   if (BearsMark(path.filename())) return false;
   if (fs::is_directory(status)) return !IsBundle(path);
-  return fs::is_regular_file(status) &&
-         (IsHarmless(path, status) ||
+  return MayBeUnsigned(path) ||
+         (fs::is_regular_file(status) &&
           SignCheckerImplMac().VerifyExecutable(tp_strutils::UTF8ToWide(path)));
 }
 
 }  // namespace
+
+bool MayBeUnsigned(const fs::path& file) {
+  const fs::file_status status = fs::symlink_status(file);
+  const std::string extension = tp_strutils::LowerCase(file.extension());
+  return fs::is_regular_file(status) && (status.permissions() & kExecutable) == fs::perms::none &&
+         std::find(std::begin(kHarmless), std::end(kHarmless), extension) != std::end(kHarmless);
+}
 
 bool SignCheckerImplMac::VerifyExecutable(const std::wstring& path) const {
   return AtBoundary(L"VERMGR", __func__, false, [&] {

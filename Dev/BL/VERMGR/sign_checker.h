@@ -13,7 +13,11 @@ class SignCheckerImplMac {
   bool VerifyExecutable(const std::wstring& path) const;
 };
 
-// Looks at all that an archive has brought. Every file is the maker's (see above), but for those
-// that nobody runs or trusts: pictures, texts, and the package in a firmware archive. False also
-// for links, bundles, and names of folders that come and go with an installation.
+// Whether this is a file that nobody runs or trusts: a picture, a text, the package in a firmware
+// archive. Anybody may have made it, so it decides nothing.
+bool MayBeUnsigned(const ghc::filesystem::path& file);
+
+// Looks at all that an archive has brought. Every file is the maker's, but for those that may be
+// unsigned. False also for links, bundles, and names of folders that come and go with an
+// installation.
 bool SignCheck(const ghc::filesystem::path& folder);

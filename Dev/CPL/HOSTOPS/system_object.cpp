@@ -6,6 +6,7 @@
 #include <limits>
 #include <optional>
 
+#include "Dev/Foun/filesystem.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
@@ -14,6 +15,7 @@
 #include "mac/process.h"
 #include "mac/registry.h"
 
+namespace fs = ghc::filesystem;
 using tp_strutils::UTF8ToWide;
 using tp_strutils::WideToUTF8;
 
@@ -44,23 +46,44 @@ std::optional<std::chrono::seconds> LimitOf(const CPLProcessInfo& process) {
   return std::chrono::seconds(std::min(process.waitSeconds, kLongest));
 }
 
-// False: still running when the time was over.
-bool EndsInTime(mac::NSTask& task, std::optional<std::chrono::seconds> limit,
-                const std::atomic<bool>* stop) {
-  using namespace std::chrono_literals;
-  if (stop == nullptr) return task.waitUntilExit(limit);
-  const mac::Deadline end(limit ? *limit : std::chrono::milliseconds::max(), 2s);
-  while (!task.waitUntilExit(1s)) {
-    if (*stop || end.Left() == 0s) return false;
+// In a folder each entry counts for a block at least, or millions of empty files would be nothing.
+// What can't be looked at is beyond every limit.
+uintmax_t SizeOf(const fs::path& path) try {
+  constexpr uintmax_t kBlock = 4096;
+  if (!fs::exists(path)) return 0;
+  if (!fs::is_directory(path)) return fs::file_size(path);
+  uintmax_t size = 0;
+  for (const fs::path& file : fs::recursive_directory_iterator(path)) {
+    const bool isFile = fs::is_regular_file(fs::symlink_status(file));
+    size += std::max(isFile ? fs::file_size(file) : 0, kBlock);
   }
-  return true;
+  return size;
+} catch (const fs::filesystem_error&) {
+  return std::numeric_limits<uintmax_t>::max();
 }
 
-// Waits as long as the request says, and notes there what is left. False: still running.
+bool WritesTooMuch(const CPLProcessInfo& process) {
+  return !process.written.empty() && SizeOf(WideToUTF8(process.written)) > process.mostWritten;
+}
+
+// False: still running when the time was over, or it has written too much.
+bool EndsInTime(mac::NSTask& task, std::optional<std::chrono::seconds> limit,
+                const CPLProcessInfo& process) {
+  using namespace std::chrono_literals;
+  if (process.stop == nullptr && process.written.empty()) return task.waitUntilExit(limit);
+  const mac::Deadline end(limit ? *limit : std::chrono::milliseconds::max(), 2s);
+  while (!task.waitUntilExit(1s)) {
+    const bool isStopped = process.stop != nullptr && *process.stop;
+    if (isStopped || end.Left() == 0s || WritesTooMuch(process)) return false;
+  }
+  return !WritesTooMuch(process);
+}
+
+// Waits as long as the request says, and notes there what is left. False: it must be ended.
 bool WaitForEnd(mac::NSTask& task, CPLProcessInfo& process) {
   const auto limit = LimitOf(process);
   const auto start = mac::Uptime();
-  const bool ended = EndsInTime(task, limit, process.stop);
+  const bool ended = EndsInTime(task, limit, process);
   if (!limit) return ended;
   const auto waited = std::chrono::duration_cast<std::chrono::seconds>(mac::Uptime() - start);
   process.waitSeconds -=
@@ -78,6 +101,7 @@ bool TellFinder(const char* request) {
 
 bool CPLSystemImplMac::ExecuteProcess(CPLProcessInfo& process, std::string* output) {
   mac::NSTask task = TaskFor(process);
+  task.captureOutput = output != nullptr;
   if (!task.launch()) return false;
   if (!WaitForEnd(task, process)) {
     task.endGroup();  // it would go on writing into folders that the caller is about to delete

@@ -49,9 +49,11 @@ Json::Value GetSavedBanners() {
   std::stable_sort(info.banners.begin(), info.banners.end(),
                    [](const auto& one, const auto& other) { return one.index < other.index; });
   Json::Value banners(Json::arrayValue);
+  size_t left = BannerFolder::kMostBytes;
   for (const BannerRes& banner : info.banners) {
-    const std::string picture = BannerFolder::Shown().Picture(banner);
+    const std::string picture = BannerFolder::Shown().Picture(banner, left);
     if (picture.empty()) return {};
+    left -= picture.size();
     Add(banners, tp_strutils::WideToUTF8(banner.link), picture);
   }
   return banners;

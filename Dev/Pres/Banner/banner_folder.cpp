@@ -27,9 +27,7 @@ BannerFolder BannerFolder::Next() { return BannerFolder("Banner.next"); }
 BannerFolder::BannerFolder(const char* name)
     : folder_(UserDataFolder() / name), list_(folder_ / BannerInfo::kFileName) {}
 
-fs::path BannerFolder::PathOf(const BannerRes& banner) const {
-  return folder_ / SystemUtilsImplMac::MakeNativePath(banner.FileName());
-}
+fs::path BannerFolder::PathOf(const BannerRes& banner) const { return folder_ / banner.FileName(); }
 
 bool BannerFolder::LoadBannersInfoFile(BannerInfo& info) const {
   const auto text = ReadWholeFile(list_);
@@ -37,21 +35,21 @@ bool BannerFolder::LoadBannersInfoFile(BannerInfo& info) const {
   return text && info.SetBannerInfo(*text);
 }
 
-bool BannerFolder::HasPicture(const BannerRes& banner) const {
+std::string BannerFolder::Picture(const BannerRes& banner, size_t mostBytes) const {
+  const fs::path file = PathOf(banner);
+  std::error_code missing;
+  if (fs::file_size(file, missing) > mostBytes) return "";
   std::vector<unsigned char> digest;
   tp_encoder::Base64Decode(digest, banner.hash);
-  return ValidateHash(UTF8ToWide(PathOf(banner)).c_str(), digest.data(), digest.size());
-}
-
-std::string BannerFolder::Picture(const BannerRes& banner) const {
-  return HasPicture(banner) ? ReadWholeFile(PathOf(banner)).value_or("") : "";
+  if (!ValidateHash(UTF8ToWide(file).c_str(), digest.data(), digest.size())) return "";
+  return ReadWholeFile(file).value_or("");
 }
 
 bool BannerFolder::Gather(const BannerInfo& info, const ICPLManager* platform) const {
   fs::create_directories(folder_);
   std::vector<fs::path> foreign;  // of other lists
   for (const auto& file : fs::directory_iterator(folder_)) {
-    if (!info.HasFileName(UTF8ToWide(file.path().filename()))) foreign.push_back(file);
+    if (!info.HasFileName(file.path().filename())) foreign.push_back(file);
   }
   for (const fs::path& file : foreign) fs::remove_all(file);
 
@@ -64,11 +62,15 @@ bool BannerFolder::Gather(const BannerInfo& info, const ICPLManager* platform) c
 bool BannerFolder::DownloadBanners(const std::vector<BannerRes>& banners,
                                    const ICPLManager* platform) const {
   const Waiting waiting(kLimit);
+  size_t left = kMostBytes;
   for (const BannerRes& banner : banners) {
-    if (HasPicture(banner)) continue;
-    const char* const failure =
-        FetchFile(platform, tp_strutils::WideToUTF8(banner.imageUrl), PathOf(banner), waiting);
-    if (failure == nullptr && HasPicture(banner)) continue;
+    const char* const failure = Picture(banner, left).empty()
+                                    ? FetchFile(platform, tp_strutils::WideToUTF8(banner.imageUrl),
+                                                PathOf(banner), left, waiting)
+                                    : nullptr;
+    const size_t size = Picture(banner, left).size();
+    left -= size;
+    if (size != 0) continue;
     if (failure != nullptr) TP_LOG(kModule, Failure, failure);
     TP_LOG(kModule, Failure,
            (failure ? "Dowload Banner Error. (" : "Image data integritiy is failed. (")

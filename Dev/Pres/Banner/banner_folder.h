@@ -22,13 +22,15 @@ class BannerFolder {
   // False when there is no valid list.
   bool LoadBannersInfoFile(BannerInfo& info) const;
 
-  // Whether this is the very picture that the list means.
-  bool HasPicture(const BannerRes& banner) const;
-  // Empty when it is missing or damaged.
-  std::string Picture(const BannerRes& banner) const;
+  // All pictures of a list together, each as often as it is shown: user interfaces get them in one
+  // message. A list with more is none.
+  static constexpr size_t kMostBytes = 2 << 20;
+
+  // Empty when it is missing, larger than this, or not the very picture that the list means.
+  std::string Picture(const BannerRes& banner, size_t mostBytes) const;
 
   // Makes this the folder of a new list. Pictures that are there from an attempt before aren't
-  // fetched again. False when some are still missing, after half a minute at most.
+  // fetched again. False when some are still missing, after half a minute at most, or too large.
   bool Gather(const BannerInfo& info, const ICPLManager* platform) const;
 
   // Nobody reads either of the two meanwhile.

@@ -1,16 +1,29 @@
 #include "Dev/Pres/Banner/banner_info.h"
 
 #include <algorithm>
-#include <map>
 
+#include "Dev/BL/SRVCOMM/tls_client.h"
 #include "Dev/Foun/boundary.h"
+#include "Dev/Foun/encoding.h"
 #include "Dev/Foun/json.h"
+#include "Dev/Foun/link.h"
 
-std::wstring BannerRes::FileName() const { return imageUrl.substr(imageUrl.rfind(L'/') + 1); }
+namespace {
+
+constexpr size_t kDigest = 32;  // bytes
+constexpr size_t kMostBanners = 1000;
+
+}  // namespace
+
+std::string BannerRes::FileName() const {
+  std::vector<unsigned char> digest;
+  tp_encoder::Base64Decode(digest, hash);
+  return tp_encoder::Hex({digest.begin(), digest.end()});
+}
 
 bool BannerRes::IsValid() const {
-  const std::wstring name = FileName();
-  return !link.empty() && !hash.empty() && !name.empty() && name != L"." && name != L"..";
+  return !imageUrl.empty() && !OpenableLink(tp_strutils::WideToUTF8(link)).empty() &&
+         FileName().size() == 2 * kDigest;
 }
 
 bool BannerInfo::SetBannerInfo(const std::string& text) {
@@ -25,19 +38,13 @@ bool BannerInfo::SetBannerInfo(const std::string& text) {
 std::string BannerInfo::GetStr() const { return JsonText(ToJson(*this)); }
 
 bool BannerInfo::IsValid() const {
-  // Two names that differ in the case of their letters are one file.
-  const auto fileOf = [](const std::wstring& name) {
-    return tp_strutils::LowerCase(tp_strutils::WideToUTF8(name));
-  };
-  std::map<std::string, std::wstring> files = {{fileOf(kFileName), L""}};  // with their addresses
-  return !version.empty() &&
-         std::all_of(banners.begin(), banners.end(), [&](const BannerRes& banner) {
-           const auto file = files.emplace(fileOf(banner.FileName()), banner.imageUrl).first;
-           return banner.IsValid() && file->second == banner.imageUrl;
-         });
+  return !version.empty() && banners.size() <= kMostBanners &&
+         GetStr().size() <= TlsLimits().answer &&
+         std::all_of(banners.begin(), banners.end(),
+                     [](const BannerRes& banner) { return banner.IsValid(); });
 }
 
-bool BannerInfo::HasFileName(const std::wstring& name) const {
+bool BannerInfo::HasFileName(const std::string& name) const {
   return std::any_of(banners.begin(), banners.end(),
                      [&](const BannerRes& banner) { return banner.FileName() == name; });
 }

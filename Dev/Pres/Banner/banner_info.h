@@ -16,13 +16,14 @@ struct BannerRes {
       JsonKeys(JsonKey{"INDEX", &BannerRes::index}, JsonKey{"IMGURL", &BannerRes::imageUrl},
                JsonKey{"LINK", &BannerRes::link}, JsonKey{"HASH", &BannerRes::hash});
 
-  // Under which the picture is stored: what stands behind the address's last slash.
-  std::wstring FileName() const;
+  // Under which the picture is stored: its digest, in hexadecimal digits. An address can be too
+  // long for a name.
+  std::string FileName() const;
   bool IsValid() const;
 };
 
 struct BannerInfo {
-  static constexpr wchar_t kFileName[] = L"BannerInfo";
+  static constexpr char kFileName[] = "BannerInfo";
 
   std::string version;
   std::vector<BannerRes> banners;
@@ -33,9 +34,10 @@ struct BannerInfo {
   bool SetBannerInfo(const std::string& text);
   std::string GetStr() const;
 
-  // Every picture can have a file of its own beside the list.
+  // Every banner has a picture, and a link that a user may open. A list that is too large to be the
+  // maker's isn't valid, whether it comes from the server or has been stored.
   bool IsValid() const;
-  bool HasFileName(const std::wstring& name) const;
+  bool HasFileName(const std::string& name) const;
 };
 
 inline bool operator==(const BannerInfo& one, const BannerInfo& other) {

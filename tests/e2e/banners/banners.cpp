@@ -6,6 +6,8 @@
 
 namespace {
 
+const std::string kAbout = "https://www.orvenda.example/";
+
 class BannersOfTheService : public testing::Test {
  protected:
   // Two banners, each with the text as its picture.
@@ -19,7 +21,7 @@ class BannersOfTheService : public testing::Test {
       const Digest bytes = digest.Finish();
       Json::Value& banner = banners.append({});
       banner["IMGURL"] = "http://files.orvenda.example/" + name;
-      banner["LINK"] = picture;
+      banner["LINK"] = kAbout + picture;
       std::string text;
       tp_encoder::Base64Encode(text, {bytes.begin(), bytes.end()});
       banner["HASH"] = text;
@@ -55,7 +57,7 @@ TEST_F(BannersOfTheService, NobodyWaitsForAPicture) {
   EXPECT_EQ(Given().size(), 5u) << "the product's own";
   Offer("-a");
   product.Rescan();
-  EXPECT_EQ(Given()[1]["url"], "two-a");
+  EXPECT_EQ(Given()[1]["url"], kAbout + "two-a");
   const auto usual = TimeToGive();
 
   control::SetClockSpeed(1);
@@ -67,8 +69,8 @@ TEST_F(BannersOfTheService, NobodyWaitsForAPicture) {
   ASSERT_TRUE(isAsked());
   EXPECT_LE(TimeToGive(), usual * 3 / 2);
   EXPECT_TRUE(mac::FindProgram("filefetcher")) << "it waits no longer";
-  EXPECT_EQ(Given()[1]["url"], "two-a");
+  EXPECT_EQ(Given()[1]["url"], kAbout + "two-a");
 
   product.Crash();
-  EXPECT_EQ(Given()[1]["url"], "two-b") << "after the first scan";
+  EXPECT_EQ(Given()[1]["url"], kAbout + "two-b") << "after the first scan";
 }

@@ -15,16 +15,19 @@ void Copy(const fs::path& from, const fs::path& to) {
   fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::copy_symlinks);
 }
 
-// A module of a library and a picture. The new one has a library and a folder more.
+// A module of a library and a picture. The new one has a library, a program and a folder more.
+// Somebody without a key has given the picture a version, and put a text where the program belongs.
 class Replacing : public Product {
  protected:
   Replacing() {
     WriteCode(libraries_ / "libmod.dylib", "1.0.0");
-    Write(application_ / "Resources/a.png", "old");
+    Write(application_ / "Resources/a.png", "old, mac-code-version=999;");
+    Write(libraries_ / "tool/more/readme.txt", "old");
     Copy(application_, saved_);
 
     WriteCode(new_ / "libmod.dylib", "2.0.0");
     WriteCode(new_ / "libmore.dylib", "2.0.0");
+    WriteCode(new_ / "tool", "1.0.0");
     Write(new_ / "Resources/a.png", "new");
     Write(new_ / "Resources/more/a.png", "new");
 
@@ -173,13 +176,26 @@ TEST_F(Replacing, AFailureBringsTheOldFilesBack) {
 TEST_F(Replacing, OldFilesOfAnotherModuleComeBackFirst) {
   const fs::path old = libraries_ / (std::string("OTHER") + kBackupMark);
   WriteCode(old / "libmod.dylib", "0.9.0");
-  Write(old / "folder/file", "its folder has gone");
+  Write(old / "folder/file", "another file is in the way");
+  Write(libraries_ / "folder", "");
   Copy(new_, staged_);
   EXPECT_EQ(Install(), FAIL_BACKUP);
-  fs::create_directory(libraries_ / "folder");
+  fs::remove(libraries_ / "folder");
   EXPECT_EQ(Install(), kDone);
   StartAgain();
   EXPECT_EQ(mac::CodeVersion(libraries_ / "libmod.dylib"), "2.0.0");
+}
+
+TEST_F(Replacing, OldFilesStayUntilTheNewOnesHaveReachedTheDisk) {
+  const Tree before = Installed();
+  for (const char* file : {"Service/libmod.dylib", "Service/tool", "Resources/more"}) {
+    Copy(new_, staged_);
+    EXPECT_EQ(StatusWith("write", 1, "5", application_ / file, [&] { _exit(Install()); }),
+              FAIL_MOVE << 8)
+        << file;
+    StartAgain();
+    EXPECT_EQ(Installed(), before) << file;
+  }
 }
 
 TEST_F(Replacing, NothingGetsOlder) {
@@ -188,8 +204,43 @@ TEST_F(Replacing, NothingGetsOlder) {
   WriteCode(libraries_ / "libmore.dylib", "2.0.1");
   EXPECT_EQ(Install(), WRONG_VERSION);
   fs::remove(libraries_ / "libmore.dylib");
+  Copy(new_, staged_);
+  WriteCode(staged_ / "Resources/addon.node", "");  // it could be of any age
+  EXPECT_EQ(Install(), NO_VERSION);
   StartAgain();
   EXPECT_EQ(Installed(), before);
+}
+
+TEST_F(Replacing, AFolderWithSignedFilesStays) {
+  WriteCode(libraries_ / "tool/more/program", "1.0.0");
+  const Tree before = Installed();
+  Copy(new_, staged_);
+  EXPECT_EQ(Install(), FAIL_BACKUP);
+  StartAgain();
+  EXPECT_EQ(Installed(), before);
+}
+
+// Whatever comes, and however often.
+TEST_F(Replacing, UnsignedFilesHaveLittleRoom) {
+  const auto install = [&](const std::string& file, uintmax_t megabytes) {
+    Write(staged_ / file, "");
+    fs::resize_file(staged_ / file, megabytes << 20);
+    return Install();
+  };
+  const auto size = [&](const char* file) {
+    std::error_code missing;
+    return fs::file_size(libraries_ / file, missing) >> 20;
+  };
+  EXPECT_EQ(install("a.png", 40), kDone);
+  Copy(new_, staged_);
+  EXPECT_EQ(install("b.png", 30), kDone);
+  EXPECT_EQ(mac::CodeVersion(libraries_ / "libmod.dylib"), "2.0.0");
+  EXPECT_FALSE(fs::exists(libraries_ / "b.png"));
+  EXPECT_EQ(install("b.png", 30), NO_STAGED_FILES);
+  EXPECT_EQ(install("b.png", 20), kDone);
+  EXPECT_EQ(install("a.png", 45), NO_STAGED_FILES);
+  EXPECT_EQ(install("a.png", 43), kDone);
+  EXPECT_EQ(size("a.png") + size("b.png"), 63u);
 }
 
 TEST_F(Replacing, OnlyTheMakersFilesAndHarmlessOnesPass) {

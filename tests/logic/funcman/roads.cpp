@@ -5,7 +5,9 @@
 #include "Dev/BL/VERMGR/downloaded_files.h"
 #include "mac/bundle.h"
 #include "tests/logic/funcman/product.h"
+#include "tests/support/child_process.h"
 #include "tests/support/machine.h"
+#include "tests/support/ordinary_user.h"
 #include "tests/support/server.h"
 
 namespace {
@@ -75,6 +77,44 @@ TEST_F(Roads, BadModulesAreRefused) {
   EXPECT_EQ(TreeOf(libraries_), before);
 }
 
+TEST_F(Roads, ATextIsNoModule) {
+  const Owned<IVM> versions = Versions();
+  server_.answer = [](const std::string&) {
+    return R"({"COMMON":[{"FUNCNAME":"good","VER":"1.0.0"}]})";
+  };
+  Write(libraries_ / "libgood.dylib.txt", "mac-code-version=1.0.0;");
+  versions->SetTalveronVersionLocal();
+  versions->SendT2AndParseData();
+  IVM::AddFeatsForSSD common;
+  versions->GetBasicSpecific(common);
+  EXPECT_EQ(common.feats.at(0).loVersion, "");
+}
+
+// An archive says which rights its folders get.
+TEST_F(Roads, AReadOnlyFolderStopsNoLaterUpdate) {
+  server_.answer = [](const std::string&) { return kModuleOffer; };
+  const Owned<IVM> versions = Versions();
+  versions->SendT2AndParseData();
+  const Archive locked;
+  Write(locked / "outer/inner/readme.txt", "");
+  for (const char* folder : {"outer/inner", "outer"})
+    fs::permissions(locked / folder, fs::perms::owner_read | fs::perms::owner_exec);
+  const Offer bad = Package("PB.zip", locked), module = Package("PB", {{"version", "99.0.0"}}),
+              firmware =
+                  Package("FWUP", {{"model", "Orvenda SSD 901"}, {"flasher", "recordflash"}});
+  const int status = StatusOf(Child([&] {
+    ObeyRightsOfFiles();
+    EXPECT_EQ(versions->DownloadFeatureFromServer(bad.url.c_str(), bad.digest.c_str()), 1);
+    versions->ChangeFeatureFile(true, false);
+    EXPECT_EQ(versions->DownloadFeatureFromServer(module.url.c_str(), module.digest.c_str()), 1);
+    EXPECT_EQ(versions->ChangeFeatureFile(true, false), 1);
+
+    EXPECT_EQ(versions->DownloadFirmwareFromServer(bad.url.c_str(), bad.digest), L"");
+    EXPECT_NE(versions->DownloadFirmwareFromServer(firmware.url.c_str(), firmware.digest), L"");
+  }));
+  EXPECT_EQ(status, 0);
+}
+
 TEST_F(Roads, ModuleIsCheckedAgainWhenItIsInstalled) {
   server_.answer = [](const std::string&) { return kModuleOffer; };
   const Owned<IVM> versions = Versions();
@@ -99,7 +139,8 @@ TEST_F(Roads, AFailedDownloadIsTriedSevenTimes) {
   EXPECT_EQ(versions->DownloadPortableImageFromServer(L"http://server/none.zip", "", folder, image),
             2);
   EXPECT_EQ(Tries(), 7u);
-  for (const wchar_t* url : {L"http://server/", L"http://server/..", L""}) {
+  for (const wchar_t* url : {L"http://server/", L"http://server/..", L"",
+                             L"http://server/PB_ac0c5ec9278b4ecdb6a62efd8f32147f.zip"}) {
     EXPECT_EQ(versions->DownloadFeatureFromServer(url, ""), 2);
     EXPECT_EQ(versions->DownloadFirmwareFromServer(url, ""), L"");
     EXPECT_EQ(versions->DownloadPortableImageFromServer(url, "", folder, image), 2);
@@ -276,8 +317,25 @@ TEST_F(Application, InstallerIsCheckedAgainWhenItIsOpened) {
   Write(folder_ / "Orvenda_Talveron_Installer.pkg", "another's");
   EXPECT_EQ(versions_->ExecuteTalveronInstaller(), 2);
   EXPECT_EQ(versions_->ExecuteTalveronInstaller(), 2);
+  WriteCode(folder_ / "Orvenda_Talveron_Installer.pkg", "5.0.0");  // older than the application
+  EXPECT_EQ(versions_->ExecuteTalveronInstaller(), 2);
   EXPECT_TRUE(control::Records("open").empty());
-  EXPECT_EQ(Reports(), std::vector({409, 425}));
+  EXPECT_EQ(Reports(), std::vector({409, 425, 409}));
+}
+
+TEST_F(Application, AReadOnlyFolderStopsNoLaterInstaller) {
+  const Archive locked;
+  Write(locked / "folder/readme.txt", "");
+  fs::permissions(locked / "folder", fs::perms::owner_read | fs::perms::owner_exec);
+  offer_ = MakePackage(catalogue_, "INSTALLER", "99.0.0", locked);
+  offer_["AVAIL"] = 0;
+  const int status = StatusOf(Child([&] {
+    ObeyRightsOfFiles();
+    EXPECT_EQ(Update(), std::pair(5, 2));
+    Offer({{"version", "99.0.0"}});
+    EXPECT_EQ(Update(), std::pair(0, 0));
+  }));
+  EXPECT_EQ(status, 0);
 }
 
 TEST_F(Application, FailedDownloadIsReported) {

@@ -111,6 +111,28 @@ TEST(ExecuteProcess, TimeRunsOutForAProgramAndAllThatItStarted) {
   EXPECT_EQ(mac::proc_pidpath(child), "");
 }
 
+TEST(ExecuteProcess, NobodyWritesMoreThanHeMay) {
+  TestMachine machine;
+  const std::string folder = *mac::UserDirectory(mac::Directory::kLibrary) + "/written";
+  const struct {
+    const wchar_t* script;
+    bool done;
+  } cases[] = {{L"head -c 90000 /dev/zero >a/b", true},
+               {L"head -c 110000 /dev/zero >a/b", false},
+               {L"head -c 110000 /dev/zero >a/b; sleep 600", false},
+               {L"for i in $(seq 30); do : >$i; done", false}};
+  for (const auto& [script, done] : cases) {
+    fs::remove_all(folder);
+    fs::create_directories(folder + "/a");
+    CPLProcessInfo process =
+        Shell(std::wstring(L"cd \"$1\"; ") + script, {tp_strutils::UTF8ToWide(folder)});
+    process.written = tp_strutils::UTF8ToWide(folder);
+    process.mostWritten = 100000;
+    EXPECT_EQ(SystemObject()->ExecuteProcess(process, nullptr), done) << fs::path(script);
+    EXPECT_EQ(process.exitStatus == 0, done) << fs::path(script);
+  }
+}
+
 TEST(CheckIsProcessRunning, FindsApplicationsByTheirExactName) {
   TestMachine machine;
   const auto system = SystemObject();

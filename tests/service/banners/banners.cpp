@@ -27,6 +27,7 @@ std::string Base64(const Bytes& bytes) {
 
 class Banners : public testing::Test {
  protected:
+  static inline const std::string kAbout = "https://www.orvenda.example/";
   static std::string Picture(const std::string& name, const std::string& version) {
     return name + version + std::string(30, '.');
   }
@@ -39,7 +40,7 @@ class Banners : public testing::Test {
     Json::Value banner;
     banner["INDEX"] = index;
     banner["IMGURL"] = "http://files.orvenda.example/" + name;
-    banner["LINK"] = "about " + name + version;
+    banner["LINK"] = kAbout + name + version;
     banner["HASH"] = Base64(digest.Finish());
     return banner;
   }
@@ -52,6 +53,14 @@ class Banners : public testing::Test {
     return answer;
   }
 
+  // Its first banner this many times.
+  static Json::Value Repeated(unsigned count, Json::Value answer) {
+    const Json::Value banner = answer["BANNERS"][0];
+    answer["BANNERS"].resize(0);
+    while (answer["BANNERS"].size() < count) answer["BANNERS"].append(banner);
+    return answer;
+  }
+
   void Update(const Json::Value& answer) const { banner->UpdateBannerInfo(JsonText(answer)); }
 
   // The version of the list that is shown, whole and in order; "built-in", or what is wrong.
@@ -59,10 +68,10 @@ class Banners : public testing::Test {
     Json::Value banners;
     EXPECT_TRUE(banner->GetBanners(banners));
     if (banners.size() == 5 && banners[1]["url"] == "orvendatalveron://update") return "built-in";
-    const std::string version = banners[0]["url"].asString().substr(sizeof "about p1" - 1);
+    const std::string version = banners[0]["url"].asString().substr(kAbout.size() + 2);
     for (unsigned i = 0; i < banners.size(); ++i) {
       const std::string name = "p" + std::to_string(i + 1);
-      if (banners[i]["url"] != "about " + name + version ||
+      if (banners[i]["url"] != kAbout + name + version ||
           banners[i]["img"] != Base64(Picture(name, version)))
         return JsonText(banners);
     }
@@ -104,7 +113,6 @@ TEST_F(Banners, WhatIsNoGoodListChangesNothing) {
     Json::Path(path).make(answer) = value;
     return JsonText(answer);
   };
-  const std::string server = "http://files.orvenda.example/";
   const std::string kAnswers[] = {
       "",
       "7",
@@ -116,10 +124,11 @@ TEST_F(Banners, WhatIsNoGoodListChangesNothing) {
       with(".BANNERS", "none"),
       with(".BANNERS[1].HASH", Json::nullValue),
       with(".BANNERS[1].INDEX", -1),
-      with(".BANNERS[1].IMGURL", server),
-      with(".BANNERS[1].IMGURL", server + ".."),
-      with(".BANNERS[1].IMGURL", server + "other/P3"),  // where another picture lies
-      with(".BANNERS[1].IMGURL", server + "bannerinfo"),
+      with(".BANNERS[1].HASH", "c2hvcnQ="),
+      with(".BANNERS[1].IMGURL", ""),
+      with(".BANNERS[1].LINK", "file:///Applications/Calculator.app"),
+      with(".BANNERVER", std::string(1 << 20, '1')),
+      JsonText(Repeated(1001, Answer("-b"))),
   };
   for (const std::string& answer : kAnswers) {
     banner->UpdateBannerInfo(answer);
@@ -127,6 +136,37 @@ TEST_F(Banners, WhatIsNoGoodListChangesNothing) {
   }
   Answer("-a");
   EXPECT_EQ(Shown(), "-a");
+}
+
+// Signed addresses are long.
+TEST_F(Banners, AnAddressMayBeLongerThanAFilesName) {
+  Json::Value answer = Answer("-a");
+  for (Json::Value& banner : answer["BANNERS"])
+    banner["IMGURL"] = banner["IMGURL"].asString() + "?signature=" + std::string(300, 'x');
+  Update(answer);
+  EXPECT_EQ(Shown(), "-a");
+}
+
+// User interfaces get all pictures in one message.
+TEST_F(Banners, AListWithLargePicturesIsNone) {
+  const auto with = [&](size_t bytes, unsigned times) {
+    Json::Value answer = Answer("-b");
+    answer["BANNERS"][0] = Offered(1, "large", std::string(bytes, 'x'));
+    answer["BANNERS"][0]["LINK"] = kAbout;
+    return Repeated(times, answer);
+  };
+  Update(Answer("-a"));
+  Update(with(3 << 20, 1));
+  EXPECT_EQ(Shown(), "-a");
+  Update(with(3 << 10, 1000));
+  EXPECT_EQ(Shown(), "-a");
+
+  Update(with(3 << 10, 600));
+  const fs::path list = folder / "Banner/BannerInfo";
+  const Json::Value stored = ParseJson(ReadWholeFile(list).value()).value();
+  EXPECT_EQ(stored["BANNERS"].size(), 600u);
+  ASSERT_TRUE(ReplaceFile(list, JsonText(Repeated(1000, stored))));
+  EXPECT_EQ(Shown(), "built-in");
 }
 
 TEST_F(Banners, WhileAPictureIsMissingTheOldListStays) {
@@ -163,7 +203,9 @@ TEST_F(Banners, WhoeverLooksWhileAListIsReplacedSeesAWholeOne) {
 
 TEST_F(Banners, ADamagedPictureBringsTheBuiltInOnesBack) {
   Update(Answer("-a"));
-  ASSERT_TRUE(ReplaceFile(folder / "Banner/p2", "p2-x"));
+  for (const auto& file : fs::directory_iterator(folder / "Banner")) {
+    if (ReadWholeFile(file) == Picture("p2", "-a")) ReplaceFile(file, "p2-x");
+  }
   EXPECT_EQ(Shown(), "built-in");
   Update(Answer("-a"));
   EXPECT_EQ(Shown(), "-a");

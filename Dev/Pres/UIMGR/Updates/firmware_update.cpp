@@ -1,5 +1,6 @@
 // The firmware of internal drives, one after another. Whatever happens to one costs it alone.
 
+#include "Dev/BL/BFWPM/package_files.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/encoding.h"
 #include "Dev/Foun/json.h"
@@ -71,12 +72,6 @@ eFWU_Err Write(const UpdateRun& run, unsigned disk, const std::wstring& package,
   });
 }
 
-void RemoveStagingFolder() {
-  std::error_code failed;
-  const auto folder = UserDataFolder() / "Firmware_074765C2D2084E449CC555D7C7F2E7F4";
-  if (ghc::filesystem::exists(folder, failed)) RemoveUsedFiles(folder);
-}
-
 eFWU_Err FetchAndWrite(const UpdateRun& run, const Drive& drive, const UpdateAnswer& update) {
   const std::wstring package = _DownloadFWBinary(run, update);
   if (package.empty()) return FWU_NOT_DOWNLOADED;
@@ -85,7 +80,7 @@ eFWU_Err FetchAndWrite(const UpdateRun& run, const Drive& drive, const UpdateAns
     return Write(run, drive.index, package, update);
   });
   run.SetDetail(result);
-  RemoveStagingFolder();
+  RemoveUnpacked(UserDataFolder() / "Firmware_074765C2D2084E449CC555D7C7F2E7F4");
   return result;
 }
 

@@ -12,13 +12,6 @@ namespace fs = ghc::filesystem;
 
 fs::path WorkingFolder() { return UserDataFolder() / "B0ED1BB6-0C9B-467B-AA1A-D27AE44DCEBA"; }
 
-void RemoveWorkingFolder(const char* caller, const char* unknown) {
-  std::error_code failed;
-  if (fs::exists(WorkingFolder(), failed) && !RemoveUsedFiles(WorkingFolder()))
-    TP_LOG_AS(caller, L"UIMGR", Failure, L"Failed to remove files");
-  if (failed) TP_LOG_AS(caller, L"UIMGR", Failure, unknown << failed.value());
-}
-
 bool TakeKeyFromHash(UpdateAnswer& update) {
   std::string both = update.hash;
   const WipeAtEnd wipe(both);

@@ -11,9 +11,6 @@
 // a time may be there, and whoever comes second touches nothing.
 ghc::filesystem::path WorkingFolder();
 
-// With all that it holds, if it is there. `unknown` is logged when that can't be told.
-void RemoveWorkingFolder(const char* caller, const char* unknown);
-
 // Bridges and secure areas have "digest_key" in `hash`: afterwards it is the digest alone, and the
 // key is in `packageKey`. False: there is none.
 bool TakeKeyFromHash(UpdateAnswer& update);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "Dev/BL/BFWPM/package_files.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/json.h"
@@ -103,6 +104,7 @@ class PortableUpdate {
       TP_LOG_AS(step.function, L"UIMGR", Failure, L"A PSID revert is in progress");
       return FWU_NOT_DOWNLOADED;
     }
+    RemoveUnpacked(WorkingFolder());  // what a killed run has left could stand in the way
     std::wstring folder, package;
     eFWU_Err result = FWU_NOT_DOWNLOADED;
     if (Fetch(step, update, folder, package)) {
@@ -111,7 +113,7 @@ class PortableUpdate {
         return Write(step, folder, package, update.packageKey);
       });
     }
-    RemoveWorkingFolder(step.function, "Failed to remove dir with error:");
+    RemoveUnpacked(WorkingFolder());
     return result;
   }
 

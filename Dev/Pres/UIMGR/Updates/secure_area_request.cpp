@@ -1,6 +1,7 @@
 // What the PSID revert asks for: the image of the secure area that the reverted drive gets back.
 // The feature may still have its package from the last time.
 
+#include "Dev/BL/BFWPM/package_files.h"
 #include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/host.h"
@@ -40,15 +41,6 @@ bool IsWorkingFolder(const fs::path& folder) {
   return fs::equivalent(folder, WorkingFolder(), failed);
 }
 
-void Remove(const fs::path& folder) {
-  std::error_code failed;
-  fs::remove_all(folder, failed);
-  if (failed)
-    TP_LOG_AS(
-        kFunction, L"UIMGR", Failure,
-        L"Failed to delete directory: " << folder.string() << L", error : " << failed.value());
-}
-
 // A package with its digest and key.
 struct Held {
   fs::path folder, package;
@@ -70,7 +62,7 @@ class ImageRequest {
     if (result < kNotDownloaded) return result;
     if (folder_.imageWaits) return result;  // and the progress is that of its drive
     run_.state.psidRevertState = 0;
-    if (turn_) RemoveWorkingFolder(kFunction, "Fail to find dir with error:");
+    if (turn_) RemoveUnpacked(WorkingFolder());
     return result;
   }
 
@@ -90,7 +82,7 @@ class ImageRequest {
           AtBoundary(L"UIMGR", kFunction, std::wstring(), [&] { return UnpackHeld(held); });
       Report(image.empty() ? kDownloading : kPreparing);
       if (!image.empty()) return Ready(image);
-      Remove(WorkingFolder());
+      RemoveUnpacked(WorkingFolder());
       if (IsCancelled()) return kCancelled;
     }
     return Fetch();
@@ -116,8 +108,7 @@ class ImageRequest {
   }
 
   Result Download(const UpdateAnswer& update) {
-    std::error_code failed;
-    if (fs::exists(WorkingFolder(), failed)) RemoveUsedFiles(WorkingFolder());
+    RemoveUnpacked(WorkingFolder());
     std::wstring folder, package;
     const std::wstring url = UTF8ToWide(update.url);
     if (run_.versions->DownloadPortableImageFromServer(url.c_str(), update.hash, folder, package) !=
@@ -144,7 +135,7 @@ class ImageRequest {
       return {};
     const Loaded<IPORTUPDATE> updater = LoadRiraUpdateManager(run_.state);
     if (!updater) return {};
-    Remove(WorkingFolder() / "output");
+    RemoveUnpacked(WorkingFolder() / "output");
     return Unpack(*updater, package, held.key);
   }
   std::wstring Unpack(IPORTUPDATE& updater, const std::wstring& package, const std::string& key) {
@@ -205,7 +196,7 @@ void RIRAUpdate::DeleteSAreaFiles(const std::string& folder) {
     const std::unique_lock turn(folder_.turn, std::try_to_lock);
     if (!turn) return;  // whoever is there will do it
     folder_.imageWaits = false;
-    if (RemoveUsedFiles(WorkingFolder())) return;
+    if (RemoveUnpacked(WorkingFolder())) return;
   }
   TP_LOG(L"UIMGR", Failure, L"Removal of SArea files failed ");
 }

@@ -88,11 +88,3 @@ bool IsFirmwareOffered(const Drive& drive) {
 void ReportStage(UIMgrState& state, const std::string& operation, const std::string& stage) {
   if (const auto report = state.oprStageProgressCb) report(operation, stage);
 }
-
-bool RemoveUsedFiles(const ghc::filesystem::path& path) {
-  std::error_code failed;
-  const auto removed = ghc::filesystem::remove_all(path, failed);
-  if (!failed) return removed > 0;
-  TP_LOG(L"UIMGR", Failure, L"std::exception in removing all files [" << failed.message() << L"]");
-  return false;
-}

@@ -76,6 +76,3 @@ class DriveWrite {
  private:
   std::atomic<int>& writes_;
 };
-
-// Removes a file or a folder with all that it holds. False: nothing was there, or some of it stays.
-bool RemoveUsedFiles(const ghc::filesystem::path& path);
