@@ -5,6 +5,7 @@
 
 #include "Dev/BL/BFWPM/package_files.h"
 #include "Dev/BL/VERMGR/downloaded_files.h"
+#include "Dev/BL/VERMGR/room.h"
 #include "Dev/BL/VERMGR/sign_checker.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/texts.h"
@@ -29,11 +30,6 @@ bool HoldsNothingSigned(const fs::path& folder) {
   const std::vector<fs::path> files = FindAllFileAndDir(folder);
   return std::all_of(files.begin(), files.end(),
                      [&](const fs::path& file) { return MayBeUnsigned(folder / file); });
-}
-
-// 0 unless it is a file that may be unsigned.
-uintmax_t UnsignedSize(const fs::path& file) {
-  return MayBeUnsigned(file) ? fs::file_size(file) : 0;
 }
 
 bool Move(const char* function, const char* failure, const fs::path& from, const fs::path& to) {
@@ -81,9 +77,10 @@ eFM_Err FileReplacement::Run(const fs::path& staged, std::vector<fs::path> files
   if (!RollbackAll(libraries_)) return FAIL_BACKUP;
   eFM_Err result = Guarded("BackupOldFiles", "backing up old files", FAIL_BACKUP, [&] {
     if (IsOlderThanInstalled(staged, files)) return WRONG_VERSION;
-    const bool isEmpty = files.empty();
-    LeaveOutWhatHasNoRoom(staged, files);
-    if (files.empty() && !isEmpty) return NO_STAGED_FILES;
+    if (!files.empty()) {
+      LeaveOutWhatHasNoRoom(staged, files);
+      if (files.empty()) return NO_STAGED_FILES;
+    }
     if (!Begin(files)) return NO_BACKUP_FOLDER;
     return BackupOldFiles(files) ? kDone : FAIL_BACKUP;
   });
@@ -114,24 +111,11 @@ bool FileReplacement::IsOlderThanInstalled(const fs::path& staged,
 
 void FileReplacement::LeaveOutWhatHasNoRoom(const fs::path& staged,
                                             std::vector<fs::path>& files) const {
-  constexpr uintmax_t kRoom = 64 << 20;  // for all unsigned files of the application together
-  uintmax_t taken = 0;
-  for (auto file = fs::recursive_directory_iterator(libraries_.parent_path()); file != end(file);
-       ++file) {
-    const fs::path name = file->path().filename();
-    if (BearsMark(name) || name == kArchives)
-      file.disable_recursion_pending();  // it is about to go
-    else
-      taken += UnsignedSize(*file);
-  }
-  const auto hasNoRoom = [&](const fs::path& file) {
-    const uintmax_t size = UnsignedSize(staged / file), old = UnsignedSize(GetCopyPath(file));
-    const uintmax_t others = taken - std::min(taken, old);
-    if (size > old && others + size > kRoom) return true;
-    taken = others + size;
-    return false;
+  Room room(libraries_);
+  const auto hasNone = [&](const fs::path& file) {
+    return !room.Has(staged / file, GetCopyPath(file));
   };
-  files.erase(std::remove_if(files.begin(), files.end(), hasNoRoom), files.end());
+  files.erase(std::remove_if(files.begin(), files.end(), hasNone), files.end());
 }
 
 bool FileReplacement::Begin(const std::vector<fs::path>& files) const {

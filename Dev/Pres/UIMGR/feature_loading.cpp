@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "Dev/Foun/ProductData/features.h"
+#include "Dev/Foun/filesystem.h"
+#include "Dev/Foun/host.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Pres/UIMGR/feat_list.h"
 #include "outside/include/featmodules.h"
@@ -15,6 +17,13 @@ constexpr unsigned kFirstListed =
 enum LoadResult : unsigned { kLoaded = 1, kNoSuchFeature = 4, kLoadFailed = 6 };
 constexpr int kAlreadyLoaded = 6;  // as the feature module manager answers
 
+// A server may offer any number of features, and each attempt to load one takes its time.
+bool IsInstalled(const std::string& plugIn) {
+  std::error_code ignored;
+  const std::string folder = tp_strutils::WideToUTF8(OSAL::SystemUtilsImplMac::GetCurrentExeDir());
+  return ghc::filesystem::exists(folder + "/lib" + plugIn, ignored);
+}
+
 std::set<std::string> NumberedFeatures() {
   std::set<std::string> codes;
   for (const product::Feature& feature : product::kFeatures)
@@ -25,13 +34,15 @@ std::set<std::string> NumberedFeatures() {
 }  // namespace
 
 void FeatList::LoadAllInstalledComponents() {
-  std::vector<unsigned> features;
+  std::vector<std::pair<unsigned, std::string>> features;  // with their plug-ins
   {
     std::lock_guard lock(state_.listsMutex);
     for (const auto& [number, feature] : state_.features)
-      if (number >= kFirstListed && !feature.info.isBLOnly) features.push_back(number);
+      if (number >= kFirstListed && !feature.info.isBLOnly)
+        features.emplace_back(number, feature.featFileName);
   }
-  for (const unsigned feature : features) LoadFeature(feature);
+  for (const auto& [feature, plugIn] : features)
+    if (IsInstalled(plugIn)) LoadFeature(feature);
 }
 
 unsigned FeatList::LoadFeature(const unsigned& feature) {

@@ -61,6 +61,16 @@ void AddComputerNotices(IVM& versions, std::vector<SystemNoticeInfo>& notices) {
   }
 }
 
+// The texts travel as lists of numbers, a byte each, so long ones would hold up every scan.
+void LeaveOutLongTexts(std::vector<SystemNoticeInfo>& notices) {
+  constexpr size_t kMostBytes = 64 << 10;  // of all together; the maker's have a few thousand
+  size_t bytes = 0;
+  const auto isBeyond = [&](const SystemNoticeInfo& notice) {
+    return (bytes += notice.feedback.size()) > kMostBytes;
+  };
+  notices.erase(std::find_if(notices.begin(), notices.end(), isBeyond), notices.end());
+}
+
 std::string DriverOf(IVM& versions, const std::string& serialNumber) {
   return versions.GetDriverInfoFromT2(serialNumber);
 }
@@ -71,6 +81,7 @@ void FeatList::TakeServerNotices(IVM& versions) {
   std::vector<SystemNoticeInfo> notices;
   AddDriveNotices(versions, notices);
   AddComputerNotices(versions, notices);
+  LeaveOutLongTexts(notices);
   std::lock_guard lock(state_.listsMutex);
   state_.sysNotices.swap(notices);
 }

@@ -1,5 +1,5 @@
 // An update server in foreign hands. Whoever hasn't got the maker's signing key gets nothing into
-// the user's Mac, and nothing out of it.
+// the user's Mac and nothing out of it, and keeps nothing of the maker's out.
 
 #include <gmock/gmock.h>
 
@@ -8,6 +8,7 @@
 #include "Dev/Foun/ProductData/features.h"
 #include "outside/talpack/packages.h"
 #include "tests/e2e/service/installed.h"
+#include "tests/support/ordinary_user.h"
 
 using testing::ElementsAre;
 
@@ -17,8 +18,9 @@ void Write(const fs::path& file, const std::string& content = "x") {
   ASSERT_TRUE(ReplaceFile(file, content));
 }
 
-void WriteSigned(const fs::path& file, const std::string& identifier) {
-  Write(file, "mac-code-version=1.0.0;");
+void WriteSigned(const fs::path& file, const std::string& identifier,
+                 const std::string& content = "mac-code-version=1.0.0;") {
+  Write(file, content);
   control::Sign(file, product::kSigningTeam, identifier);
 }
 
@@ -101,6 +103,42 @@ TEST_F(ForeignServer, GetsNothingInWithoutTheMakersKey) {
         [](const Archive& archive) { WriteSigned(archive / "libgood.dylib", "com.orvenda.good"); });
   EXPECT_THAT(Scan(), ElementsAre(100));
   EXPECT_TRUE(fs::exists(service_ / "libgood.dylib"));
+  service.endGroup();
+}
+
+TEST_F(ForeignServer, KeepsNothingOfTheMakersOut) {
+  ObeyRightsOfFiles();
+  mac::NSTask service = Start();
+  Overview();
+  Offer("folder", [](const Archive& archive) { Write(archive / "tool/readme.txt"); });
+  Offer("locked", [](const Archive& archive) {
+    Write(archive / "folder/readme.txt");
+    fs::permissions(archive / "folder", fs::perms::owner_read | fs::perms::owner_exec);
+  });
+  Offer("old-add-on", [](const Archive& archive) {
+    WriteSigned(archive / "Resources/addon.node", "com.orvenda.addon", "without a version");
+  });
+  Offer("picture", [](const Archive& archive) {
+    Write(archive / "Resources/a.png", "mac-code-version=999;");
+  });
+  Offer("text", [](const Archive& archive) {
+    Write(archive / "libgood.dylib.txt", "mac-code-version=999;");
+  });
+  EXPECT_THAT(Scan(), ElementsAre(100, 121, 122, 100, 100));
+  service.endGroup();
+
+  offers_.clear();
+  Offer("good", [](const Archive& archive) {
+    WriteSigned(archive / "libgood.dylib", "com.orvenda.good");
+    WriteSigned(archive / "tool", "com.orvenda.tool");
+    WriteSigned(archive / "Resources/addon.node", "com.orvenda.addon");
+    Write(archive / "Resources/a.png");
+  });
+  service = Start();
+  Overview();
+  EXPECT_EQ(servers_.Requests("T3").back()["RESULT"].asInt(), 100);
+  EXPECT_TRUE(fs::is_regular_file(service_ / "tool"));
+  EXPECT_THAT(Scan(), ElementsAre()) << "it is installed";
   service.endGroup();
 }
 

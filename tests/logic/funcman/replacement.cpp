@@ -237,10 +237,18 @@ TEST_F(Replacing, UnsignedFilesHaveLittleRoom) {
   EXPECT_EQ(mac::CodeVersion(libraries_ / "libmod.dylib"), "2.0.0");
   EXPECT_FALSE(fs::exists(libraries_ / "b.png"));
   EXPECT_EQ(install("b.png", 30), NO_STAGED_FILES);
+  EXPECT_EQ(install("Resources/Feature/b.png", 30), NO_STAGED_FILES);
   EXPECT_EQ(install("b.png", 20), kDone);
   EXPECT_EQ(install("a.png", 45), NO_STAGED_FILES);
   EXPECT_EQ(install("a.png", 43), kDone);
   EXPECT_EQ(size("a.png") + size("b.png"), 63u);
+
+  StartAgain();
+  const size_t before = EntriesOf(libraries_).size();
+  for (int i = 0; i < 20; ++i) Write(staged_ / ("empty" + std::to_string(i) + ".txt"), "");
+  EXPECT_EQ(Install(), kDone);
+  StartAgain();
+  EXPECT_LT(EntriesOf(libraries_).size(), before + 20) << "each takes its time";
 }
 
 TEST_F(Replacing, OnlyTheMakersFilesAndHarmlessOnesPass) {

@@ -325,13 +325,13 @@ TEST_F(Application, InstallerIsCheckedAgainWhenItIsOpened) {
 
 TEST_F(Application, AReadOnlyFolderStopsNoLaterInstaller) {
   const Archive locked;
-  Write(locked / "folder/readme.txt", "");
+  Write(locked / "folder/script", "it would be refused with each later installer, too");
   fs::permissions(locked / "folder", fs::perms::owner_read | fs::perms::owner_exec);
   offer_ = MakePackage(catalogue_, "INSTALLER", "99.0.0", locked);
   offer_["AVAIL"] = 0;
   const int status = StatusOf(Child([&] {
     ObeyRightsOfFiles();
-    EXPECT_EQ(Update(), std::pair(5, 2));
+    EXPECT_EQ(Update(), std::pair(4, 9));
     Offer({{"version", "99.0.0"}});
     EXPECT_EQ(Update(), std::pair(0, 0));
   }));

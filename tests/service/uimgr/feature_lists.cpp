@@ -332,7 +332,7 @@ TEST_F(FeatureLists, DrivesThatCameLaterFollowTheirKind) {
 TEST_F(FeatureLists, PlugInsAreLoadedByTheirNumber) {
   IVM::AddFeatInfo logic = Offer("LOGIC");
   logic.isBLOnly = true;
-  at.server.basic = {Offer("DIS"), Offer("PB"), logic};
+  at.server.basic = {Offer("DIS"), Offer("PB"), Offer("NOTINSTALLED"), logic};
   Gather();
   at.manager->featList.LoadAllInstalledComponents();
   EXPECT_THAT(at.modules.Calls("LoadModule"), ElementsAre("5 PBF.dylib", "6 DIAGFEAT.dylib"));

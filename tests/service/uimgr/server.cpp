@@ -57,11 +57,11 @@ class RecordingServer : public PlayedServer {
     out = {{false, true}, {false}};
   }
   const char* GetSSDInfoSerialNo(unsigned char drive) override { return drive ? "S1" : "S0"; }
-  void GetSystemNoticeItemList(Texts& out) override { out = {"d"}; }
-  void GetSystemNoticeStateList(Texts& out) override { out = {""}; }
-  void GetSystemNoticeFeedbackList(Texts& out) override { out = {""}; }
-  void GetSystemNoticeLevel(std::vector<int>& out) override { out = {4}; }
-  void GetSystemNoticeBalloonAlarm(std::vector<bool>& out) override { out = {true}; }
+  void GetSystemNoticeItemList(Texts& out) override { out = {"d", "too long"}; }
+  void GetSystemNoticeStateList(Texts& out) override { out = {"", ""}; }
+  void GetSystemNoticeFeedbackList(Texts& out) override { out = {"", std::string(1 << 16, 'x')}; }
+  void GetSystemNoticeLevel(std::vector<int>& out) override { out = {4, 5}; }
+  void GetSystemNoticeBalloonAlarm(std::vector<bool>& out) override { out = {true, true}; }
 };
 
 struct Server : testing::Test {
