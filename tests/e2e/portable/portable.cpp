@@ -1,10 +1,16 @@
 // The owner of a portable drive plugs it in, and is asked for its password.
 
+#include <gmock/gmock.h>
+
 #include <map>
 #include <set>
 
+#include "Dev/Foun/ProductData/drives.h"
 #include "Dev/Foun/device_path.h"
 #include "Dev/Foun/encoding.h"
+#include "mac/machine/machine.h"
+#include "mac/notifications.h"
+#include "outside/talpack/packages.h"
 #include "tests/support/portable_drive.h"
 #include "tests/support/product.h"
 
@@ -234,6 +240,130 @@ TEST(ExternalDrives, ComeAndGoTogether) {
     all("detach");
     EXPECT_EQ(told(12), disks);
   }
+}
+
+// Any program may say so. Who consents, as for every card, would give his disk to all of them.
+TEST(Administrator, IsntAskedForADiskThatAStrangerSaysHasCome) {
+  Product product(Product::kBesideTheApplication, {"sata", "sd-card"});
+  const size_t asked = Macctl("show prompts").size();
+  for (int disk = 0; disk < 6; ++disk) {
+    if (DiskOf("sd-card") == "disk" + std::to_string(disk)) continue;
+    const std::string text =
+        "disk_num:" + std::to_string(disk) + ",product_name:usbstor#disk&ruz_idi";
+    mac::NSDistributedNotificationCenter::defaultCenter().postNotificationName(
+        "OrvendaDeviceConnected", text);
+    Json::Value arrival;
+    arrival["CMD_TYPE"] = 11;
+    arrival["devpath"] = text;
+    product.Order(arrival);
+  }
+  Macctl("attach flash");
+  product.Says(25);  // those before it have been looked at
+  EXPECT_EQ(Macctl("show prompts").size(), asked + 1);
+}
+
+// One user updates, erases or resets a portable drive. Another locks his own one meanwhile, and
+// refreshes the list.
+class Neighbours : public testing::Test {
+ protected:
+  enum Index { kMine = 1, kHis };  // behind the system's
+
+  Neighbours() {
+    Json::Value registration;
+    for (const char* feature : {"RIRA", "SE", "PR"})
+      registration["featMsgCallbacks"].append(product::FeatureId(feature));
+    registration["uiMsgServerName"] = "TalUI";
+    for (const char* command : {"registerName", "registerFeatCB"})
+      product.Send(command, registration);
+    registration["uiMsgServerName"] = "TalCLI-1";
+    product.Ask("registerFeatCB", registration);
+    MakePackage(product.MakersServers().catalogue, "SAREA",
+                {{"model", product::IdentityOf("usb-nvme").model}, {"version", "00010203"}});
+  }
+  ~Neighbours() override { application.endGroup(); }
+
+  void Order(const char* feature, const Json::Value& command) {
+    Json::Value params;
+    params["GUID"] = product::FeatureId(feature);
+    params["msg"] = JsonText(command);
+    product.Send("featCMD", params);
+  }
+  static std::string SerialOf(const std::string& drive) {
+    return Macctl("drive " + drive)["options"]["serial"].asString();
+  }
+  void Lock() {
+    Json::Value lock;
+    lock["CMD_TYPE"] = 26;
+    lock["useIndex"] = true;
+    lock["diskIndex"] = kHis;
+    lock["d"] = Encoded(kPassword);
+    Order("RIRA", lock);
+  }
+
+  // "12 <serial number>" for what is said of a drive; empty for an answer.
+  static std::string NoticeIn(const Json::Value& said) {
+    if (!said.isObject() || !said.isMember("dev")) return "";
+    return said["RESP_TYPE"].asString() + " " + said["dev"]["sn"].asString();
+  }
+
+  Product product{Product::kBesideTheApplication, {"usb-nvme", "usb-nvme-finger"}, "SE"};
+  mac::NSTask application = DesktopApplication();  // one that hears
+};
+
+TEST_F(Neighbours, HearTheSameOfEachDrive) {
+  Json::Value erase, reset;
+  erase["SE_CMD_TYPE"] = 6;
+  erase["SE_DISK_INDEX"] = kMine;
+  erase["SE_DISK_REFORMAT"] = true;
+  reset["PR_CMD_TYPE"] = 2;
+  reset["PR_DISK_INDEX"] = kMine;
+  reset["PR_DISK_REFORMAT"] = true;
+  reset["PR_PSID"] = Macctl("drive usb-nvme")["options"]["psid"].asString();
+  const std::string mine = SerialOf("usb-nvme"), his = SerialOf("usb-nvme-finger");
+  const struct {
+    const char *name, *mode;
+    std::function<void()> start;
+    int answers;
+    std::vector<std::string> notices;  // that his has left, and mine is a new one
+  } roads[] = {
+      {"update",
+       "mode=2 area=1",
+       [] { Tell(R"({"to":"SVC","from":"TalCLI-1","cmd":"doUpdate_RIRA","param":"1"})"); },
+       1,
+       {"12 " + his}},
+      {"erase", "mode=2", [&] { Order("SE", erase); }, 2, {"12 " + his}},
+      {"reset",
+       "mode=4 area=7 password=forgotten",
+       [&] { Order("PR", reset); },
+       2,
+       {"12 " + his, "13 " + mine}},
+  };
+  std::vector<std::string> expected, heard;
+  for (const auto& road : roads) {
+    SCOPED_TRACE(road.name);
+    Macctl("drive usb-nvme " + std::string(road.mode));
+    control::Run({"drive", "usb-nvme-finger", "mode=3", "password=" + std::string(kPassword)});
+    product.Rescan();
+    road.start();
+    Lock();
+    product.Send("refresh");
+    expected.insert(expected.end(), road.notices.begin(), road.notices.end());
+    for (size_t i = 0; i < road.answers + road.notices.size(); ++i) {
+      const std::string notice = NoticeIn(product.Says());
+      if (!notice.empty()) heard.push_back(notice);
+    }
+  }
+  EXPECT_THAT(heard, testing::UnorderedElementsAreArray(expected));
+  const auto heardByTheOther = [&] {
+    std::vector<std::string> notices;
+    for (const Json::Value& message : Heard("featCMD_Result")) {
+      const std::string notice = NoticeIn(*ParseJson(message["param"]["msg"].asString()));
+      if (!notice.empty()) notices.push_back(notice);
+    }
+    return notices;
+  };
+  mac::machine::Await([&] { return heardByTheOther().size() == heard.size(); }, 10min);
+  EXPECT_EQ(heardByTheOther(), heard);
 }
 
 }  // namespace
