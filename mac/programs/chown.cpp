@@ -10,7 +10,7 @@ int Chown(const Arguments& arguments) {
   Expect(arguments.size() == 2);
   const std::string &user = arguments[0], &node = arguments[1];
   if (!process::Privileged()) throw disks::Refused(node + ": Operation not permitted");
-  if (!process::UserId(user)) throw disks::Refused(user + ": illegal user name");
+  if (user != "root" && !process::UserId(user)) throw disks::Refused(user + ": illegal user name");
   disks::SetNodeOwner(node, user);
   return 0;
 }

@@ -50,15 +50,23 @@ Consent TakeOver(const std::string& path, const mac::io_service_t& disk) {
   if (!rights) return failure(Consent::kFailed, "AuthorizationCreate failed");
   if (!mac::AuthorizationCopyRights(rights, "system.privilege.admin", kOwnershipTool))
     return failure(Consent::kRefused, "AuthorizationFree failed");
-  // While the dialog was open, another disk may have taken the number of one that left.
-  if (!disk || DiskAt(path) != disk)
-    return failure(Consent::kFailed, "The disk has left, no access was given to " + path);
-  mac::NSTask tool;
-  if (!mac::AuthorizationExecuteWithPrivileges(rights, kOwnershipTool, {mac::NSUserName(), path},
-                                               &tool))
+  // Another disk may take the number of one that leaves: while the dialog is open, and while the
+  // tool starts.
+  const auto isThere = [&] { return disk && DiskAt(path) == disk; };
+  const auto giveTo = [&](const std::string& user) {
+    mac::NSTask tool;
+    const bool started =
+        mac::AuthorizationExecuteWithPrivileges(rights, kOwnershipTool, {user, path}, &tool);
+    if (started) tool.waitUntilExit(kToolLimit);  // until then the node is still its old owner's
+    return started;
+  };
+  const std::string left = "The disk has left, no access was given to " + path;
+  if (!isThere()) return failure(Consent::kFailed, left);
+  if (!giveTo(mac::NSUserName()))
     return failure(Consent::kFailed, "AuthorizationExecuteWithPrivileges failed");
-  tool.waitUntilExit(kToolLimit);  // until then the node is still the system's
-  return Consent::kGranted;
+  if (isThere()) return Consent::kGranted;
+  giveTo("root");
+  return failure(Consent::kFailed, left);
 }
 
 }  // namespace
@@ -72,6 +80,8 @@ bool CheckPathExist(const std::string& path) {
 
 bool MacGenericXfer::_GetAuthorization(const std::string& path) {
   const mac::io_service_t disk = DiskAt(path);
+  // A card's number may be a fixed disk's by now.
+  if (!mac::IORegistryEntryCreateCFProperty(disk, "Removable").asBool()) return false;
   const uint64_t card = mac::IORegistryEntryGetRegistryEntryID(disk);
   return AskAdministratorFor(card, [path, disk] { return TakeOver(path, disk); });
 }

@@ -189,20 +189,36 @@ TEST(RawDisk, RefusedByTheAdministrator) {
                   "4 SILUX _GetAuthorization: AuthorizationExecuteWithPrivileges failed", failed));
 }
 
-// The next drive takes the disk number of one that leaves.
+// The next drive takes the disk number of one that leaves: during the dialog, or right after it.
 TEST(RawDisk, ConsentIsNotForADiskThatCameMeanwhile) {
   const control::TestMachine machine({"sd-card"});
   const std::string node = "/dev/r" + DiskOf("sd-card");
-  Macctl("set prompt hold");
-  auto opened = std::async(std::launch::async, [&] { return Node(node)->Open(true); });
-  ASSERT_TRUE(mac::machine::Await([] { return Macctl("show prompts").size() == 1; },
-                                  std::chrono::minutes(1)));
-  Macctl("detach sd-card");
-  Macctl("attach sata");
-  ASSERT_EQ("/dev/r" + DiskOf("sata"), node);
-  Macctl("set prompt grant");
-  EXPECT_EQ(opened.get(), 2);
-  EXPECT_EQ(mac::raw::open(node), -1) << "still the system's";
+  const std::pair<const char*, const char*> moments[] = {{"set prompt hold", "set prompt grant"},
+                                                         {"fault program chown seconds=1", ""}};
+  for (const auto& [stop, goOn] : moments) {
+    SCOPED_TRACE(stop);
+    const size_t asked = Macctl("show prompts").size();
+    Macctl(stop);
+    auto opened = std::async(std::launch::async, [&] { return Node(node)->Open(true); });
+    ASSERT_TRUE(mac::machine::Await([&] { return Macctl("show prompts").size() > asked; },
+                                    std::chrono::minutes(1)));
+    while (*goOn == 0 && Macctl("show faults").size() != 0) std::this_thread::yield();
+    Macctl("detach sd-card");
+    Macctl("attach sata");
+    ASSERT_EQ("/dev/r" + DiskOf("sata"), node);
+    if (*goOn != 0) Macctl(goOn);
+    EXPECT_EQ(opened.get(), 2);
+    EXPECT_EQ(mac::raw::open(node), -1) << "still the system's";
+    Macctl("detach sata");
+    Macctl("attach sd-card");
+  }
+}
+
+// The card was listed, and has left since.
+TEST(RawDisk, NobodyIsAskedForAFixedDisk) {
+  const control::TestMachine machine({"sata"});
+  EXPECT_EQ(Node("/dev/r" + DiskOf("sata"))->Open(true), 2);
+  EXPECT_THAT(Macctl("show prompts").items(), IsEmpty());
 }
 
 // It may stay open for days. One scan waits a minute for it, others not at all.
