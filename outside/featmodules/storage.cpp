@@ -1,11 +1,11 @@
 #include "outside/featmodules/storage.h"
 
 #include <algorithm>
-#include <map>
 #include <string>
 
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/device_path.h"
+#include "Dev/Foun/together.h"
 #include "Dev/ZOR/ZORCommon/device_objects.h"
 #include "mac/clock.h"
 #include "mac/registry.h"
@@ -138,20 +138,26 @@ void Storage::Rescan(const std::function<Owned<ISILDevIndexList>()>& scan) {
   TP_LOG(kModule, Failure, L"Drives come and go: the list stays as it was");
 }
 
+// Who those are that have no index yet, by their disks.
+Storage::NewDrives Storage::AskNewOnes(const FoundDrives& present) {
+  NewDrives drives;
+  std::vector<std::function<void()>> questions;
+  std::unique_lock lock(mutex_);
+  for (const FoundDrive& drive : present) {
+    if (places_.Find(drive.disk)) continue;
+    std::optional<Identity>& who = drives[drive.disk];
+    questions.push_back([this, &who, &drive] { who = Ask(*drive.index); });
+  }
+  lock.unlock();
+  RunTogether(kModule, questions);
+  return drives;
+}
+
 // False: a drive was away in between, and nothing is shown.
 bool Storage::Show(Owned<ISILDevIndexList> found, unsigned returns) {
   const FoundDrives present = StillThere(found.get());
-  std::map<uint64_t, std::optional<Identity>> newDrives;  // by their disks
-  std::unique_lock lock(mutex_);
-  for (const FoundDrive& drive : present) {
-    if (!places_.Find(drive.disk)) newDrives[drive.disk];
-  }
-  lock.unlock();
-  for (const FoundDrive& drive : present) {
-    const auto asked = newDrives.find(drive.disk);
-    if (asked != newDrives.end()) asked->second = Ask(*drive.index);
-  }
-  lock.lock();
+  const NewDrives newDrives = AskNewOnes(present);
+  const std::lock_guard lock(mutex_);
   if (returns != returns_) return false;
 
   FoundDrives drives;

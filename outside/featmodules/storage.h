@@ -8,6 +8,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -82,8 +83,10 @@ class Storage {
 
  private:
   class Away;
+  using NewDrives = std::map<uint64_t, std::optional<Identity>>;
 
   unsigned AwaitReturns();
+  NewDrives AskNewOnes(const FoundDrives& present);
   bool Show(Owned<ISILDevIndexList> found, unsigned returns);
   std::optional<Identity> Ask(const ISILDevIndex& drive) const;
   std::optional<Identity> Who(unsigned index);
