@@ -41,6 +41,15 @@ bool OvertakesOthers(const std::string& featureId, const std::string& json) {
   return type.isInt() && type.asInt() == 9;
 }
 
+// It means what waits, too: each is stopped again as soon as it has begun.
+void StopAll(std::deque<std::string>& waiting, const std::string& stop) {
+  std::deque<std::string> stopped;
+  for (const std::string& command : waiting) {
+    if (command != stop) stopped.insert(stopped.end(), {command, stop});
+  }
+  waiting.swap(stopped);
+}
+
 enum class Stage {
   kMaking,
   kServing,
@@ -146,12 +155,14 @@ int PlugIns::Send(const std::string& featureId, const std::string& json) {
   for (const auto& [feature, plugin] : plugins_) {
     const bool serves = plugin->stage == Stage::kServing || plugin->stage == Stage::kClosing;
     if (!serves || plugin->id != featureId) continue;
+    if (overtakes) StopAll(plugin->commands, json);
     (overtakes ? plugin->stops : plugin->commands).push_back(json);
     plugin->wake.notify_all();
     return 1;
   }
   for (auto& [feature, away] : held_) {
     if (away.id != featureId) continue;
+    if (overtakes) StopAll(away.commands, json);
     away.commands.push_back(json);
     return 1;
   }

@@ -104,6 +104,25 @@ TEST_F(SecureErase, NobodyWaitsForADialog) {
   EXPECT_EQ(AllBut("usb-nvme"), others);
 }
 
+// The order and its dialog would be lost.
+TEST_F(SecureErase, IsNotReplacedUnderAnErase) {
+  MakePackage(product.MakersServers().catalogue, "SE", {{"version", "99.0.0"}});
+  product.Rescan();
+  const auto update = [&] {
+    Tell(R"({"to":"SVC","from":"TalCLI-1","cmd":"doUpdate_Feat","param":"SE"})");
+    return product.Hears("doUpdate_Feat_Result")["result"];
+  };
+  Macctl("set prompt hold");
+  const size_t prompts = Macctl("show prompts").size();
+  Order(kUsbNvme, true);
+  AwaitPrompt(prompts);
+  EXPECT_EQ(update(), 2);
+  Macctl("set prompt grant");
+  EXPECT_EQ(Hears(), kErased);
+  EXPECT_EQ(update(), 1);
+  EXPECT_EQ(Relink(kUsbNvme), kRelinked);
+}
+
 // While it is away, another user pulls a drive and plugs in others, which get both disk numbers.
 TEST_F(SecureErase, FormatsTheDriveUnderItsNewNumber) {
   const std::string number = DiskOf("usb-nvme");

@@ -97,22 +97,22 @@ TEST_F(Modules, APlugInIsNotExchangedUnderALongCommand) {
 }
 
 // A backup that waits for another one to end would shut its own stop out, also when the plug-in is
-// to be exchanged.
+// to be exchanged. What was ordered before is stopped, too.
 TEST_F(Modules, AStopOvertakesTheBackup) {
   const std::string backup = product::FeatureId("BR"), stop = R"({"BR_CMD_TYPE":9})";
-  for (const bool isExchanged : {false, true}) {
-    received.clear();
-    ASSERT_EQ(Load(21, backup), 1);
-    modules->SendP2FMessage(backup.c_str(), "wait");
-    auto unloaded = std::async([&] { return isExchanged ? modules->UnloadModule(21) : 1; });
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    modules->SendP2FMessage(backup.c_str(), stop.c_str());
-    EXPECT_TRUE(Await([&] { return received[backup].size() >= 2; }));
-    EXPECT_THAT(std::vector(received[backup].begin(), received[backup].begin() + 2),
-                ElementsAre(stop, "wait"));
-    EXPECT_EQ(unloaded.get(), 1);
-    modules->UnloadModule(21);
-  }
+  ASSERT_EQ(Load(21, backup), 1);
+  EXPECT_TRUE(modules->SendP2FMessage(backup.c_str(), "wait") == 1 &&
+              Await([&] { return received[backup].size() == 1; }));
+  modules->SendP2FMessage(backup.c_str(), "order");
+  auto unloaded = std::async([&] { return modules->UnloadModule(21); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  for (int i = 0; i < 2; ++i) modules->SendP2FMessage(backup.c_str(), stop.c_str());
+  EXPECT_EQ(unloaded.get(), 1);
+  const auto heard = std::exchange(received[backup], {});
+  EXPECT_THAT(std::vector(heard.begin(), heard.begin() + 2), ElementsAre("waits", stop));
+  ASSERT_EQ(Load(21, backup), 1);
+  EXPECT_TRUE(Await([&] { return received[backup].size() == 2; }));
+  EXPECT_THAT(received[backup], ElementsAre("order", stop));
 }
 
 // Their own end waits for work that may take hours.

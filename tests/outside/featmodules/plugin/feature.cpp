@@ -35,6 +35,7 @@ class TestFeature : public PlainFeature {
     Misbehave("command");
     const std::string command = json;
     if (command == "wait") {
+      PushMessageToFEATMODULES(GetRespGUID(), "waits", true);
       std::unique_lock lock(mutex_);
       changed_.wait(lock, [&] { return stopped_; });
     }
