@@ -78,7 +78,8 @@ FeatureAnswer REVERTFEAT::_PerformPSIDRevert(PROrder& order) {
   const auto* psid = reinterpret_cast<const unsigned char*>(order.psid.c_str());
   if (logic->SetPSID(psid) != IREVERTLOGIC::kAccepted)
     return Answer{Answer::kNotReverted, Answer::kInvalidPsid}.ToStr();
-  if (drive->IsOsDisk()) return Answer{Answer::kNotReverted, Answer::kRevertFailed}.ToStr();
+  if (!WholeDrive::At(*host_, order.diskIndex))
+    return Answer{Answer::kNotReverted, Answer::kRevertFailed}.ToStr();
   if (!drive->IsOrvendaRIRA()) return RevertInternal(*logic, order).ToStr();
 
   UpdateOprStageProgress(kDownloading);
