@@ -40,6 +40,7 @@ LogText& LogText::operator<<(const std::string& utf8) {
 
 void WriteLogRecord(int line, const char* function, const wchar_t* module, LogLevel level,
                     const std::function<void(LogText&)>& write) {
+  constexpr size_t kLongest = 4000;  // a server's texts could fill the disk
   const int error = errno;
   try {
     if (Logger* logger = Logger::GetInstance()) {
@@ -47,7 +48,7 @@ void WriteLogRecord(int line, const char* function, const wchar_t* module, LogLe
       LogText text;
       write(text);
       logger->Log(line, tp_strutils::UTF8ToWide(function).c_str(), module, static_cast<int>(level),
-                  text.str().c_str());
+                  text.str().substr(0, kLongest).c_str());
     }
   } catch (...) {
     // A record that cannot be written must not disturb what it reports.

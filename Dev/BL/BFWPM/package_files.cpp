@@ -1,6 +1,7 @@
 #include "Dev/BL/BFWPM/package_files.h"
 
 #include <algorithm>
+#include <climits>
 
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/texts.h"
@@ -9,7 +10,8 @@
 namespace fs = ghc::filesystem;
 
 bool IsFileName(const std::string& name) {
-  return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos;
+  return !name.empty() && name.size() <= NAME_MAX && name != "." && name != ".." &&
+         name.find('/') == name.npos;
 }
 
 CPLProcessInfo UnzipProcess(const std::wstring& archive, const std::wstring& folder,

@@ -36,7 +36,8 @@ struct PlainFile {
   unsigned long length = 0;
 };
 
-// Whether a name that came from a server or in a package leads nowhere but into its folder.
+// Whether a file can have this name, which came from a server or in a package: it leads nowhere but
+// into its folder.
 bool IsFileName(const std::string& name);
 
 // What unpacks an archive, for the platform's process runner, into 1 GiB at most: an archive's own

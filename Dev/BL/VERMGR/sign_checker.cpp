@@ -52,7 +52,11 @@ bool SignCheckerImplMac::VerifyExecutable(const std::wstring& path) const {
 bool SignCheck(const fs::path& folder) {
   TP_LOG(L"VERMGR", Info, L"Sign checker start");
   const bool passes = AtBoundary(L"VERMGR", __func__, false, [&] {
-    return std::all_of(fs::recursive_directory_iterator(folder), {}, MayBeInstalled);
+    // Whoever later looks through the installed folders has one open for each level.
+    constexpr int kDeepest = 20;
+    fs::recursive_directory_iterator entry(folder);
+    while (entry != end(entry) && entry.depth() < kDeepest && MayBeInstalled(*entry)) ++entry;
+    return entry == end(entry);
   });
   TP_LOG(L"VERMGR", Info, L"Sign checker end : " << (passes ? L"success" : L"fail"));
   return passes;

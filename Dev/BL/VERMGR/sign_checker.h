@@ -18,6 +18,6 @@ class SignCheckerImplMac {
 bool MayBeUnsigned(const ghc::filesystem::path& file);
 
 // Looks at all that an archive has brought. Every file is the maker's, but for those that may be
-// unsigned. False also for links, bundles, and names of folders that come and go with an
-// installation.
+// unsigned. False also for links, bundles, names of folders that come and go with an installation,
+// and folders that lie very deep.
 bool SignCheck(const ghc::filesystem::path& folder);

@@ -35,6 +35,13 @@ TEST(Logger, ForeignTextCostsOnlyItsForeignCharacters) {
   EXPECT_THAT(LogRecords(), ElementsAre("4 SILH TestBody: cannot open Fotos für???.bin"));
 }
 
+// A server's text, logged at each try, could fill the disk.
+TEST(Logger, LongRecordsAreCut) {
+  const mac::control::TestMachine machine;
+  TP_LOG(L"SILH", Failure, std::string(1 << 20, 'x'));
+  EXPECT_LT(LogRecords().at(0).size(), 5000u);
+}
+
 TEST(Logger, TroubleWhileWritingStaysInside) {
   const mac::control::TestMachine machine;
   const auto broken = []() -> int { throw std::runtime_error("no text"); };

@@ -1,6 +1,9 @@
 // New files are put in place all at once, or not at all, whenever a file call fails or the process
 // ends.
 
+#include <sys/resource.h>
+
+#include "Dev/BL/BFWPM/package_files.h"
 #include "Dev/BL/VERMGR/downloaded_files.h"
 #include "Dev/BL/VERMGR/file_replacement.h"
 #include "Dev/BL/VERMGR/sign_checker.h"
@@ -251,6 +254,22 @@ TEST_F(Replacing, UnsignedFilesHaveLittleRoom) {
   EXPECT_LT(EntriesOf(libraries_).size(), before + 20) << "each takes its time";
 }
 
+// Also those of an archive that was refused.
+TEST_F(Replacing, UnpackedFoldersGoWhateverTheyHold) {
+  const fs::path folder = product_ / "unpacked", other = product_ / "other";
+  Write(other / "file", "");
+  fs::create_directory(folder);
+  fs::create_directory_symlink(other, folder / "link");
+  fs::path deepest = folder;
+  for (int i = 0; i < 300; ++i) deepest /= "d";
+  fs::create_directories(deepest);
+  const rlimit fewFiles{256, 256};  // that may be open at once, as on a Mac
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &fewFiles), 0);
+  EXPECT_TRUE(RemoveUnpacked(folder));
+  EXPECT_FALSE(fs::exists(folder));
+  EXPECT_TRUE(fs::exists(other / "file"));
+}
+
 TEST_F(Replacing, OnlyTheMakersFilesAndHarmlessOnesPass) {
   const fs::path folder = product_ / "unpacked";
   const auto passes = [&](auto add) {
@@ -263,6 +282,7 @@ TEST_F(Replacing, OnlyTheMakersFilesAndHarmlessOnesPass) {
     bool harmless;
   } kUnsigned[] = {{"readme.txt", true},
                    {"Resources/en.lproj/Texts.strings", true},
+                   {"1/2/3/4/5/6/7/8/9/10/11/12/13/14/15/16/17/18/19/20/readme.txt", false},
                    {"readme", false},
                    {"Resources/main.js", false},
                    {"installation.json", false},

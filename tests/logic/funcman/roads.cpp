@@ -10,6 +10,8 @@
 #include "tests/support/ordinary_user.h"
 #include "tests/support/server.h"
 
+using namespace std::string_literals;
+
 namespace {
 
 constexpr char kModuleOffer[] = R"({"COMMON":[{"FUNCNAME":"PB","VER":"99.0.0"}]})";
@@ -139,11 +141,13 @@ TEST_F(Roads, AFailedDownloadIsTriedSevenTimes) {
   EXPECT_EQ(versions->DownloadPortableImageFromServer(L"http://server/none.zip", "", folder, image),
             2);
   EXPECT_EQ(Tries(), 7u);
-  for (const wchar_t* url : {L"http://server/", L"http://server/..", L"",
-                             L"http://server/PB_ac0c5ec9278b4ecdb6a62efd8f32147f.zip"}) {
-    EXPECT_EQ(versions->DownloadFeatureFromServer(url, ""), 2);
-    EXPECT_EQ(versions->DownloadFirmwareFromServer(url, ""), L"");
-    EXPECT_EQ(versions->DownloadPortableImageFromServer(url, "", folder, image), 2);
+  const std::wstring server = L"http://server/";
+  for (const std::wstring& url :
+       {L""s, server, server + L"..", server + L"PB_ac0c5ec9278b4ecdb6a62efd8f32147f.zip",
+        server + std::wstring(256, L'x')}) {
+    EXPECT_EQ(versions->DownloadFeatureFromServer(url.c_str(), ""), 2);
+    EXPECT_EQ(versions->DownloadFirmwareFromServer(url.c_str(), ""), L"");
+    EXPECT_EQ(versions->DownloadPortableImageFromServer(url.c_str(), "", folder, image), 2);
   }
   EXPECT_EQ(Tries(), 0u);
 }

@@ -215,12 +215,15 @@ TEST_F(Roads, PortableDriveTakesAllThree) {
   }
   EXPECT_EQ(Option("usb-nvme", "bridge"), "010000");
 
+  const fs::path folder = product_.product / "B0ED1BB6-0C9B-467B-AA1A-D27AE44DCEBA";
+  fs::create_directory(folder);
+  ReplaceFile(folder / "output", "left by a killed run, and in the way");
   EXPECT_EQ(update(), "1");
   EXPECT_EQ(heard_.Stages(), stages);
   EXPECT_THAT(Reports(), ElementsAre());
   EXPECT_EQ(Option("usb-nvme", "firmware"), firmware["LATESTVER"].asString());
   EXPECT_EQ(Option("usb-nvme", "bridge"), "020304");
-  EXPECT_EQ(fs::exists(product_.product / "B0ED1BB6-0C9B-467B-AA1A-D27AE44DCEBA"), false);
+  EXPECT_FALSE(fs::exists(folder));
   EXPECT_EQ(update(), "3") << "it has all that was offered";
 }
 
