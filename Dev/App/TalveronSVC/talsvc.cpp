@@ -50,7 +50,6 @@ bool TalSVC::Start() {
       return false;
     }
     loaded_ = platform_.get();
-    registrations_.SetPlatform(platform_.get());
     return StartUIManager();
   });
 }

@@ -10,7 +10,6 @@
 #include <thread>
 
 #include "Dev/App/TalveronSVC/subscriptions.h"
-#include "Dev/CPL/manager.h"
 #include "tests/support/interface_port.h"
 #include "tests/support/machine.h"
 
@@ -38,15 +37,10 @@ bool Soon(Condition holds) {
 
 struct Service {
   control::TestMachine machine;
-  Owned<ICPLManager> platform{CreateNew_CPL_Manager()};
   F2PMsgCallbackList subscriptions;
   std::atomic<int> allLeft = 0;
   Registrations registrations{subscriptions,
                               [this](const std::string&, bool isLast) { allLeft += isLast; }};
-
-  explicit Service(bool withPlatform = true) {
-    if (withPlatform) registrations.SetPlatform(platform.get());
-  }
 };
 
 }  // namespace
@@ -73,24 +67,6 @@ TEST(Registrations, EndWithTheirOwnProcess) {
   End(desktop);
   EXPECT_TRUE(Soon([&] { return service.allLeft == 1; }));
   EXPECT_THAT(registrations.Names(), IsEmpty());
-}
-
-// Before the platform layer is there, and when the system refuses to watch.
-TEST(Registrations, EndAlsoWhenNobodyTellsOfIt) {
-  Service service(/*withPlatform=*/false);
-  for (const int refused : {0, 1}) {
-    if (refused) {
-      Macctl("fault process.watch");
-      service.registrations.SetPlatform(service.platform.get());
-    }
-    const pid_t desktop = Program("OrvendaTalveron");
-    EXPECT_TRUE(service.registrations.Register("TalUI", kNoProcess));
-    std::this_thread::sleep_for(50ms);
-    EXPECT_THAT(service.registrations.Names(), ElementsAre("TalUI"));
-    End(desktop);
-    EXPECT_TRUE(Soon([&] { return service.allLeft == refused + 1; })) << refused;
-    EXPECT_THAT(service.registrations.Names(), IsEmpty());
-  }
 }
 
 // The new instance may be there before anybody has noticed the old one's end.
@@ -134,19 +110,29 @@ TEST(Registrations, OfTwoInstancesEachHasItsWatchdog) {
   EXPECT_TRUE(Soon([&] { return registrations.Names().empty(); }));
 }
 
-// A child of the same name stood first among the processes, or an instance that was just ending.
+// A child of the same name ends before its interface, or outlives it.
 TEST(Registrations, AnInterfaceIsThereAsLongAsItsPort) {
   Service service;
-  const pid_t child = Program("OrvendaTalveron"), desktop = Program("OrvendaTalveron");
+  Registrations& registrations = service.registrations;
+  control::SetClockSpeed(20);
+  pid_t child = Program("OrvendaTalveron");
+  Program("OrvendaTalveron");
   auto port = std::make_unique<InterfacePort>("TalUI");
-  ASSERT_TRUE(service.registrations.Register("TalUI", kNoProcess));
+  ASSERT_TRUE(registrations.Register("TalUI", kNoProcess));
+  EXPECT_FALSE(registrations.Register("TalUI", kNoProcess));
   End(child);
-  std::this_thread::sleep_for(100ms);
-  EXPECT_THAT(service.registrations.Names(), ElementsAre("TalUI"));
+  mac::Sleep(5s);
+  EXPECT_THAT(registrations.Names(), ElementsAre("TalUI"));
   EXPECT_EQ(service.allLeft, 0);
+
+  // It crashes, and the next instance is there at once; then nobody comes.
   port.reset();
-  End(desktop);
-  EXPECT_TRUE(Soon([&] { return service.allLeft == 1; }));
+  port = std::make_unique<InterfacePort>("TalUI");
+  EXPECT_TRUE(registrations.Register("TalUI", kNoProcess));
+  EXPECT_EQ(service.allLeft, 1);
+  port.reset();
+  EXPECT_TRUE(Soon([&] { return service.allLeft == 2; }));
+  EXPECT_THAT(registrations.Names(), IsEmpty());
 }
 
 TEST(Registrations, NobodyHoldsUpTheEnd) {
