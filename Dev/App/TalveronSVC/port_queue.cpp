@@ -55,6 +55,11 @@ void PortQueue::Stop() {
   changed_.notify_all();
 }
 
+bool PortQueue::IsIdle() {
+  std::lock_guard lock(mutex_);
+  return waiting_.empty();
+}
+
 void PortQueue::DropOldest() {
   bytes_ -= waiting_.front().text->size();
   waiting_.pop_front();

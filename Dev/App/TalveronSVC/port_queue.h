@@ -27,6 +27,7 @@ class PortQueue {
   void Push(std::shared_ptr<const std::string> text, bool retry);
   void Start();
   void Stop();  // doesn't wait. What is still queued is not sent
+  bool IsIdle();
 
  private:
   using Pause = std::chrono::milliseconds;

@@ -17,15 +17,29 @@ void ReplyQueue::Start() {
 
 void ReplyQueue::Push(UIRespData answer) {
   const bool toAll = answer.target == kEverybody;
-  const std::set<std::string> targets = toAll ? registered_() : std::set{answer.target};
+  const std::set<std::string> registered = registered_();
+  const std::set<std::string> targets = toAll ? registered : std::set{answer.target};
   const auto text = std::make_shared<const std::string>(std::move(answer.message));
+  Queues done;  // ends without the lock
   std::lock_guard lock(mutex_);
   if (state_ == State::kStopped) return;
+  done = TakeIdle(registered);
   for (const std::string& port : targets) Of(port).Push(text, answer.retry && !toAll);
 }
 
+// Anybody may name any port as his own, and ask for an answer there.
+ReplyQueue::Queues ReplyQueue::TakeIdle(const std::set<std::string>& registered) {
+  Queues idle;
+  for (auto next = ports_.begin(); next != ports_.end();) {
+    const auto queue = next++;
+    if (registered.count(queue->first) == 0 && queue->second->IsIdle())
+      idle.insert(ports_.extract(queue));
+  }
+  return idle;
+}
+
 void ReplyQueue::Stop() {
-  std::map<std::string, std::unique_ptr<PortQueue>> ports;
+  Queues ports;
   {
     std::lock_guard lock(mutex_);
     state_ = State::kStopped;

@@ -31,12 +31,14 @@ class ReplyQueue {
 
  private:
   enum class State { kNotStarted, kRunning, kStopped };
+  using Queues = std::map<std::string, std::unique_ptr<PortQueue>>;
 
+  Queues TakeIdle(const std::set<std::string>& registered);
   PortQueue& Of(const std::string& port);
 
   const std::function<std::set<std::string>()> registered_;
 
   std::mutex mutex_;
   State state_ = State::kNotStarted;
-  std::map<std::string, std::unique_ptr<PortQueue>> ports_;
+  Queues ports_;
 };

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 #include "tests/support/interface_port.h"
@@ -104,6 +105,23 @@ TEST(ReplyQueue, AnEventIsForAllWhoAreRegistered) {
   queue.Stop();
   names.clear();
   EXPECT_EQ(ui.Next(0s), "nothing");
+}
+
+// Anybody can ask in any name.
+TEST(ReplyQueue, NamesLeaveNothingBehind) {
+  Answers answers;
+  InterfacePort ui("TalUI");
+  const auto threads = [] {
+    const std::filesystem::directory_iterator all("/proc/self/task");
+    return std::distance(begin(all), end(all));
+  };
+  const auto before = threads();
+  for (int i = 0; i < 300; ++i) answers.queue.Push({"stranger " + std::to_string(i), "", false});
+  for (int i = 0; i < 1000 && threads() > before + 1; ++i) {
+    answers.queue.Push({"TalUI", "next", false});
+    EXPECT_EQ(ui.Next(), "next");
+  }
+  EXPECT_LE(threads(), before + 1);
 }
 
 // A user interface that hangs must not keep the service from ending.
