@@ -7,6 +7,7 @@
 
 #include "Dev/App/TalveronSVC/application_update.h"
 #include "Dev/App/TalveronSVC/request.h"
+#include "Dev/Foun/json.h"
 #include "Dev/Foun/texts.h"
 #include "Dev/Pres/UIMGR/notify_uim.h"
 #include "Dev/Pres/UIMGR/ui_manager.h"
@@ -120,10 +121,9 @@ Json::Value Application(const ApplicationUpdate& update) {
   return application;
 }
 
-// A number that is nobody's index means a drive that isn't there, and its update has a result.
+// What is nobody's index means a drive that isn't there, and its update has a result.
 unsigned DriveIndex(const Json::Value& index) {
   constexpr unsigned kNoDrive = 255;
-  if (!index.isNumeric()) throw Json::LogicError("no drive index");
   return index.isUInt() ? index.asUInt() : kNoDrive;
 }
 
@@ -161,9 +161,10 @@ void HandlerUpdate::Handle_CMD_doUpdate_Feat(Request& request, IUIManager& uiMan
 }
 
 void HandlerUpdate::Handle_CMD_doUpdate_RIRA(Request& request, IUIManager& uiManager) {
-  const int disk = std::stoi(request.message["param"].asString());
+  const Json::Value& disk = request.message["param"];  // a number, mostly as a text
   request.Answer();
-  uiManager.UpdateRIRA(disk);
+  uiManager.UpdateRIRA(
+      DriveIndex(disk.isString() ? ParseJson(disk.asString()).value_or(Json::Value()) : disk));
 }
 
 void HandlerUpdate::Handle_CMD_doUpdate_VARDEN(Request& request, IUIManager&) {

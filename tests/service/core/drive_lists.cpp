@@ -201,9 +201,10 @@ TEST(DriveLists, AnUpdateIsStartedAndConfirmed) {
   EXPECT_CALL(lists.uiManager, UpdateTalveron);
   EXPECT_CALL(lists.uiManager, UpdateFirmware(std::list<unsigned>{0, 3}));
   EXPECT_CALL(lists.uiManager, UpdateFirmware(std::list<unsigned>{}));
-  EXPECT_CALL(lists.uiManager, UpdateFirmware(std::list<unsigned>{255}));
+  EXPECT_CALL(lists.uiManager, UpdateFirmware(std::list<unsigned>{255})).Times(3);
   EXPECT_CALL(lists.uiManager, UpdateFeature("PO"));
-  EXPECT_CALL(lists.uiManager, UpdateRIRA(2));
+  EXPECT_CALL(lists.uiManager, UpdateRIRA(2)).Times(2);
+  EXPECT_CALL(lists.uiManager, UpdateRIRA(255)).Times(2);
   const std::pair<const char*, const char*> cases[] = {
       {R"("cmd":"doUpdate_App")", "doUpdate_App_Resp"},
       {R"("cmd":"doUpdate_FW","param":[0,3])", "doUpdate_FW_Resp"},
@@ -213,7 +214,9 @@ TEST(DriveLists, AnUpdateIsStartedAndConfirmed) {
       {R"("cmd":"doUpdate_FW","param":[null])", "doUpdate_FW_Resp"},
       {R"("cmd":"doUpdate_Feat","param":"PO")", "doUpdate_Feat_Resp"},
       {R"("cmd":"doUpdate_RIRA","param":"2")", "doUpdate_FW_Resp"},
+      {R"("cmd":"doUpdate_RIRA","param":2)", "doUpdate_FW_Resp"},
       {R"("cmd":"doUpdate_RIRA","param":"x")", "doUpdate_FW_Resp"},
+      {R"("cmd":"doUpdate_RIRA","param":[2])", "doUpdate_FW_Resp"},
   };
   for (const auto& [request, answer] : cases) {
     lists.Ask(request);
