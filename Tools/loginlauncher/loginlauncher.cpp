@@ -12,7 +12,7 @@ constexpr int kFailed = -1;
 // The host has enough to do right after a login.
 constexpr char kWait[] = R"(do shell script "/bin/sleep 20")";
 constexpr char kLaunch[] =
-    R"(do shell script "$HOME/Library/'Application Support'/Orvenda/'Orvenda Talveron'/)"
+    R"(do shell script "\"$HOME\"/Library/'Application Support'/Orvenda/'Orvenda Talveron'/)"
     R"(OrvendaTalveron.app/contents/MacOS/OrvendaTalveron /AUTOHIDE")";
 
 int startTalveronCommand() {

@@ -172,6 +172,8 @@ std::optional<uid_t> proc_uid(pid_t pid) {
   return entry ? process::UserId(entry->user) : std::nullopt;
 }
 
+std::optional<long long> proc_starttime(pid_t pid) { return process::StartTime(pid); }
+
 std::optional<pid_t> FindProgram(const std::string& fileName, std::optional<uid_t> user) {
   for (const process::Entry& entry : process::Running()) {
     if (process::FileName(entry.path) == fileName &&

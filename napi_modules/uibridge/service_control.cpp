@@ -6,6 +6,7 @@
 #include <string>
 
 #include "Dev/Foun/device_path.h"
+#include "Dev/Foun/user_data.h"
 #include "mac/clock.h"
 #include "mac/process.h"
 #include "mac/registry.h"
@@ -20,8 +21,6 @@ namespace {
 constexpr char kLoad[] = "launchctl load ~/Library/LaunchAgents/com.orvenda.talveronsvc.plist";
 constexpr char kUnload[] = "launchctl unload ~/Library/LaunchAgents/com.orvenda.talveronsvc.plist";
 constexpr char kIsLoaded[] = "launchctl list | grep com.orvenda.talveronsvc";
-constexpr char kInstalled[] =
-    "/Library/Application Support/Orvenda/Orvenda Talveron/OrvendaTalveron.app";
 constexpr auto kSettling = 2s;  // what the service is given to start or to end
 constexpr auto kLook = 100ms;
 
@@ -30,16 +29,6 @@ bool Contains(const std::string& text, const char* part) {
 }
 
 std::string Output(const std::string& command) { return mac::ShellOutput(command).value_or(""); }
-
-// From an application folder of the system or of any user.
-bool IsInstalled(const std::string& program) {
-  const size_t library = program.find("/Library");
-  if (library == std::string::npos) return false;
-  const std::string application = program.substr(library, sizeof kInstalled - 1);
-  UIInfo("CheckIsSVCRunningInOtherUser",
-         "CheckIsSVCRunningInOtherUser::installed path is :" + application);
-  return application == kInstalled;
-}
 
 }  // namespace
 
@@ -66,6 +55,8 @@ bool UIBRIDGEImpl::CheckIsSVCRunningInOtherUser() {
   for (const pid_t process : mac::proc_listpids()) {
     if (mac::proc_name(process) != kServiceProgram) continue;
     if (!IsInstalled(mac::proc_pidpath(process))) continue;
+    UIInfo(__func__, std::string("CheckIsSVCRunningInOtherUser::installed path is :") +
+                         kInstalledApplication);
     const auto owner = mac::proc_uid(process);  // none: it has ended meanwhile
     runs = owner && *owner != mac::getuid();
     if (runs) break;

@@ -25,6 +25,7 @@ std::vector<pid_t> proc_listpids(std::optional<uid_t> user = {});  // none: all;
 std::string proc_pidpath(pid_t);  // executable; "" when the process has gone
 std::string proc_name(pid_t);     // its file name, never cut
 std::optional<uid_t> proc_uid(pid_t);
+std::optional<long long> proc_starttime(pid_t);  // grows from start to start; none: it has gone
 std::optional<pid_t> FindProgram(const std::string& fileName, std::optional<uid_t> user = {});
 
 enum class ExitWatch { kWatching, kNoSuchProcess, kFailed };  // kFailed: errno says why

@@ -39,10 +39,19 @@ TEST(Service, RunsOnceForEachUser) {
   EXPECT_EQ(StatusOf(another), 255);
   service.endGroup();
 
+  // Of two at the same moment one stays.
+  for (int round = 0; round < 5; ++round) {
+    mac::NSTask services[] = {StartService(), StartService()};
+    while (services[0].isRunning() && services[1].isRunning()) std::this_thread::yield();
+    while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+    EXPECT_NE(services[0].isRunning(), services[1].isRunning());
+    for (mac::NSTask& one : services) one.endGroup();
+  }
+
   // Somebody else's, from an installed application.
   control::AddProcess("second",
-                      "/Users/second/Library/Application Support/Orvenda/Orvenda Talveron/"
-                      "OrvendaTalveron.app/Contents/Service/" +
+                      "/Volumes/Library HD/Users/second/Library/Application Support/Orvenda/"
+                      "Orvenda Talveron/OrvendaTalveron.app/Contents/Service/" +
                           name);
   service = StartService();
   EXPECT_EQ(StatusOf(service), 255);

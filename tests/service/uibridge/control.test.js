@@ -49,7 +49,7 @@ test('only a service of this user is running, only an installed one of another i
     ['first', installed, 'ALREADY', false],
     ['second', '/Applications', 'NOT', false],
     ['second', installed + '/Contents/Service', 'NOT', true],
-    ['second', '/Users/second' + installed, 'NOT', true],
+    ['second', '/Volumes/Library HD/Users/second' + installed, 'NOT', true],
   ];
   for (const [user, folder, state, inTheWay] of cases) {
     const service = start(user, folder);

@@ -2,11 +2,13 @@
 
 #include <signal.h>
 
+#include <algorithm>
 #include <string>
 #include <system_error>
+#include <utility>
+#include <vector>
 
-#include "Dev/Foun/filesystem.h"
-#include "Dev/Foun/host.h"
+#include "Dev/Foun/user_data.h"
 #include "mac/host.h"
 #include "mac/process.h"
 #include "mac/run_loop.h"
@@ -16,14 +18,12 @@ namespace fs = ghc::filesystem;
 namespace {
 
 constexpr char kProgram[] = "OrvendaTalveronSVC";
-constexpr char kApplication[] = "/Orvenda/Orvenda Talveron/OrvendaTalveron.app";
 constexpr char kShortcut[] = "/Applications/OrvendaTalveron.app";
 
-// From an application folder of the system or of any user.
-bool IsInstalled(const std::string& path) {
-  const size_t library = path.find("/Library");
-  const std::string folder = std::string("/Library/Application Support") + kApplication;
-  return library != std::string::npos && path.compare(library, folder.size(), folder) == 0;
+// Of two that start at the same moment one is older, too.
+bool IsOlder(pid_t process, pid_t other) {
+  const auto started = mac::proc_starttime(process);  // none: it has ended meanwhile
+  return started && std::pair(started, process) < std::pair(mac::proc_starttime(other), other);
 }
 
 // What the path itself names, a link too, wherever that leads.
@@ -36,17 +36,12 @@ void DeleteShortCut(const fs::path& path) {
 }  // namespace
 
 bool TalSVCMonitorMac::IsAppAlreadyRunning() {
-  const uid_t user = mac::getuid();
-  int ofThisUser = 0;
-  bool another = false;
-  for (const pid_t process : mac::proc_listpids()) {
-    if (mac::proc_name(process) != kProgram) continue;
-    if (mac::proc_uid(process) == user) {
-      another |= ++ofThisUser > 1;
-    } else {
-      another |= IsInstalled(mac::proc_pidpath(process));
-    }
-  }
+  const pid_t self = OSAL::SystemUtilsImplMac::GetCurrentProcessID();
+  const std::vector<pid_t> processes = mac::proc_listpids();
+  const bool another = std::any_of(processes.begin(), processes.end(), [self](pid_t process) {
+    return process != self && mac::proc_name(process) == kProgram && IsOlder(process, self) &&
+           (mac::proc_uid(process) == mac::getuid() || IsInstalled(mac::proc_pidpath(process)));
+  });
   if (another) {
     mac::NSLog("[com_orvenda_talveronsvc] An instance of OrvendaTalveronSVC is already running");
   }
@@ -99,8 +94,7 @@ void TalSVCMonitorMac::HandleSVCGracefulExit() {
 
 // Puts the installed application among the others, in place of whatever has its name there.
 void TalSVCMonitorMac::CreateShortcut() {
-  const fs::path application =
-      OSAL::SystemUtilsImplMac::GetCommonAppStorageDir() + tp_strutils::UTF8ToWide(kApplication);
+  const fs::path application = UserDataFolder() / "OrvendaTalveron.app";
   std::error_code failed;
   if (!fs::exists(application, failed)) return;
   const fs::path shortcut = mac::HostPath(kShortcut);
