@@ -84,7 +84,7 @@ class SystemUtilsImplMac {
   static void GetHostUUID(std::wstring& out);
   // The device of the volume that holds `path`, such as "disk1s1"; empty when there is none.
   static void GetDiskIdentifier(std::string& out, const std::string& path);
-  // What the server announces: 0 without an answer, the largest number without a length.
+  // What the server announces: 0 without an answer in 10 s, the largest number without a length.
   static uint32_t GetRemoteFileSize(const std::wstring& url);
 
   // Questions of another platform.

@@ -65,8 +65,9 @@ void SystemUtilsImplMac::GetDiskIdentifier(std::string& out, const std::string& 
 }
 
 uint32_t SystemUtilsImplMac::GetRemoteFileSize(const std::wstring& url) {
+  constexpr std::chrono::seconds kLimit{10};  // it only tells how far a download is
   return static_cast<uint32_t>(
-      mac::expectedContentLength(tp_strutils::WideToUTF8(url)).value_or(0));
+      mac::expectedContentLength(tp_strutils::WideToUTF8(url), kLimit).value_or(0));
 }
 
 }  // namespace OSAL

@@ -5,6 +5,7 @@
 
 #include <netinet/in.h>
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -33,6 +34,7 @@ std::optional<sockaddr_in> ResolveHost(const std::string& host, uint16_t port,
                                        const std::function<bool()>& wanted);
 
 // Asks with HEAD. None: no answer. -1: no length announced.
-std::optional<int64_t> expectedContentLength(const std::string& url);
+std::optional<int64_t> expectedContentLength(const std::string& url,
+                                             std::chrono::seconds limit = std::chrono::seconds(60));
 
 }  // namespace mac
