@@ -3,12 +3,15 @@
 #include <string>
 #include <vector>
 
+#include "Dev/App/PR/PRC/pr_messages.h"
 #include "Dev/App/TalveronSVC/blocking_mark.h"
 #include "Dev/App/TalveronSVC/error_code.h"
 #include "Dev/App/TalveronSVC/registrations.h"
 #include "Dev/App/TalveronSVC/request.h"
 #include "Dev/App/TalveronSVC/subscriptions.h"
+#include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/wipe.h"
 #include "Dev/Pres/UIMGR/ui_manager.h"
 
 namespace {
@@ -30,6 +33,15 @@ void AnswerResult(Request& request, bool done) {
   Json::Value answer;
   answer["result"] = done ? 1 : 2;
   request.Answer(answer);
+}
+
+// The image for a drive's secure area, from which every computer starts a program that asks for the
+// password. The PSID reset gets it from the update worker alone.
+bool IsImage(const std::string& feature, const std::string& command) {
+  if (feature != product::FeatureId("PR")) return false;
+  PRPresMsg message;
+  const WipeAtEnd wipe(message.psid);
+  return message.Parse(command) && message.cmdType == PRPresMsg::kImage;
 }
 
 }  // namespace
@@ -76,6 +88,9 @@ void HandlerCommandControl::Handle_CMD_featCMD(Request& request) {
   request.Answer();
   const std::string command = request.params["msg"].asString();
   const std::string feature = request.params["GUID"].asString();
+  if (IsImage(feature, command)) {
+    return TP_LOG(kModule, Failure, "An image for a secure area comes from a stranger");
+  }
   if (request.uiManager) request.uiManager->SendP2FMessage(feature.c_str(), command.c_str());
 }
 

@@ -171,13 +171,10 @@ TEST_F(Forgotten, DriveKeepsEverythingUnlessItsOwnerWantsTheReset) {
   EXPECT_EQ(Do(kRevertAndRecover, kIndex, wrong), kPsidRefusedForRecovery);
   EXPECT_EQ(Support(0), kSystemDisk);
 
-  // Portable drives can be updated again, whatever came of it. The second is an answer that nobody
-  // has asked for.
-  for (const auto& [command, result] : {std::pair(kRevert, kPsidRefused), {kImage, kRefused}}) {
-    Order(command, kIndex, wrong);
-    AwaitStage("5_RIRA_Revert_Completed");
-    EXPECT_EQ(Hears(), result);
-  }
+  // Portable drives can be updated again, whatever came of it.
+  Order(kRevert, kIndex, wrong);
+  AwaitStage("5_RIRA_Revert_Completed");
+  EXPECT_EQ(Hears(), kPsidRefused);
 
   EXPECT_TRUE(product.MakersServers().Requests("U1").empty()) << "no image was asked for";
   EXPECT_EQ(Mode(), 4);
@@ -210,15 +207,22 @@ TEST_F(Forgotten, DriveKeepsEverythingWhenItsOwnerCancels) {
   EXPECT_EQ(Do(kRevertAndRecover), kRevertedAndRecovered);
 }
 
-// He would take back that the first one has cancelled.
+// He would take back that the first one has cancelled, or bring an image of his own, from which
+// every computer would start what he wants.
 TEST_F(Forgotten, SecondUserChangesNothing) {
   Offer("67108864");
   product.Rescan();
   Order(kRevert);
   Order(kRevert);
   EXPECT_EQ(Hears(), kRefused);
-  for (const auto& [drive, psid] : {std::pair(kIndex, std::string(32, 'A')), {0, Psid()}})
-    EXPECT_EQ(Do(kImage, drive, psid), kRefused);
+  Json::Value image;
+  image["PR_CMD_TYPE"] = kImage;
+  image["PR_DISK_INDEX"] = kIndex;
+  image["PR_PSID"] = Psid();
+  image["PR_DISK_REFORMAT"] = true;
+  image["REQ_RESULT"] = 1;
+  image["IMAGE_PATH"] = (Product::Libraries() / "libuimgr.dylib").string();
+  product.Order(image);
   product.Send("doStopFileFetcher");
   EXPECT_EQ(Hears(), kCancelled);
   EXPECT_EQ(Mode(), 4);
