@@ -6,6 +6,7 @@
 #include "Dev/Foun/boundary.h"
 #include "Dev/Pres/TalSVCLib/message.h"
 #include "Dev/Pres/TalSVCLib/wire.h"
+#include "mac/clock.h"
 #include "mac/process.h"
 
 namespace {
@@ -13,6 +14,7 @@ namespace {
 constexpr wchar_t kModule[] = L"TalSVCLib";
 constexpr unsigned long kNoProcess = -1;
 constexpr char kGreeting[] = "hi";
+constexpr std::chrono::seconds kBetweenAttempts{3};  // at a port whose name is taken
 constexpr char kWorker[] = "WorkerThread";  // where the log says that requests are carried out
 
 // A user interface of this user, whichever stands first in the process table.
@@ -52,34 +54,34 @@ bool MsgXPortServer::StartListenerThread() {
 
 bool MsgXPortServer::Start() {
   UseInternalHandler();
-  reported_ = false;
+  reported_ = stopping_ = false;
   listener_ = std::thread([this] {
     AtBoundary(kModule, "ListenerThread", [this] { ListenerThread(); });
     Report(nullptr);
   });
   {
     std::unique_lock lock(startMutex_);
-    ready_.wait(lock, [this] { return reported_; });
-    if (!loop_) {
-      lock.unlock();
-      listener_.join();
-      return false;
-    }
+    changed_.wait(lock, [this] { return reported_; });
+    if (!loop_) return false;
   }
   TP_LOG_AS("StartListenerThread", L"TalSVC", Info, L"TalSVCLib Hi from Server: " << port_);
   return SayToItself(kGreeting);
 }
 
 bool MsgXPortServer::Stop() {
+  mac::CFRunLoopRef loop;
   {
     std::lock_guard lock(startMutex_);
-    if (loop_) mac::CFRunLoopStop(std::exchange(loop_, nullptr));
+    loop = std::exchange(loop_, nullptr);
+    stopping_ = true;
+    changed_.notify_all();
   }
-  if (listener_.joinable()) {
+  if (loop) {
+    mac::CFRunLoopStop(loop);
     UseInternalHandler();
     if (!SayToItself("bye")) TP_LOG(L"TalSVC", Failure, L"There is no UI reponse");
-    listener_.join();
   }
+  if (listener_.joinable()) listener_.join();
   return true;
 }
 
@@ -100,9 +102,8 @@ void MsgXPortServer::ListenerThread() {
   TP_LOG(kModule, Info, L"Server Name: " << port_);
   TP_LOG(kModule, Info, L"TalSVCLib Server Name: " << port_);
 
-  const mac::CFMessagePortRef port = mac::CFMessagePortCreateLocal(
-      port_, [this](int32_t, const std::string& data) { return Answer(data); });
-  if (!mac::CFMessagePortIsValid(port)) return;
+  const mac::CFMessagePortRef port = AwaitPort();
+  if (!port) return;
   TP_LOG(kModule, Info, L"TalSVCLib Server Port Creation Success: " << port_);
 
   const mac::CFRunLoopRef loop = mac::CFRunLoopGetCurrent();
@@ -112,12 +113,26 @@ void MsgXPortServer::ListenerThread() {
   mac::CFMessagePortInvalidate(port);
 }
 
-// The first report counts: the listener's loop, or none when it has no port.
+// None: the server was stopped before its name was free.
+mac::CFMessagePortRef MsgXPortServer::AwaitPort() {
+  for (;;) {
+    mac::CFMessagePortRef port = mac::CFMessagePortCreateLocal(
+        port_, [this](int32_t, const std::string& data) { return Answer(data); });
+    if (mac::CFMessagePortIsValid(port)) return port;
+    Report(nullptr);
+    std::unique_lock lock(startMutex_);
+    if (mac::WaitFor(changed_, lock, kBetweenAttempts, [this] { return stopping_; }))
+      return nullptr;
+  }
+}
+
+// The listener's loop, or none while it has no port.
 void MsgXPortServer::Report(mac::CFRunLoopRef loop) {
   std::lock_guard lock(startMutex_);
-  if (std::exchange(reported_, true)) return;
-  loop_ = std::move(loop);
-  ready_.notify_all();
+  if (stopping_ && loop) mac::CFRunLoopStop(loop);
+  loop_ = stopping_ ? nullptr : std::move(loop);
+  reported_ = true;
+  changed_.notify_all();
 }
 
 // The port's callback. Its loop runs one at a time, so the next request waits for this one.

@@ -34,7 +34,8 @@ class MsgXPortServer {
   MsgXPortServer& operator=(const MsgXPortServer&) = delete;
 
   // True when the port has answered a message of its own. Requests that arrive meanwhile reach the
-  // handler, too. After false, and before another start, call Stop.
+  // handler, too. When another program has the port's name, that is false, and the port opens as
+  // soon as the name is free. After false, and before another start, call Stop.
   bool StartListenerThread();
 
   // Returns when the running request has been carried out and the port is gone. Always true, also
@@ -55,6 +56,7 @@ class MsgXPortServer {
 
   bool Start();
   void ListenerThread();
+  mac::CFMessagePortRef AwaitPort();
   void Report(mac::CFRunLoopRef loop);
   std::optional<std::string> Answer(const std::string& data);
   void UseInternalHandler();
@@ -67,9 +69,10 @@ class MsgXPortServer {
   std::mutex handlerMutex_;  // held while a request is carried out
   IMsgHandler* handler_ = &internalHandler_;
 
-  std::mutex startMutex_;  // guards what the listener reports
-  std::condition_variable ready_;
+  std::mutex startMutex_;  // guards what the listener reports, and is told
+  std::condition_variable changed_;
   bool reported_ = false;
+  bool stopping_ = false;
   mac::CFRunLoopRef loop_;  // none: it serves no port
   std::thread listener_;
 };

@@ -139,6 +139,22 @@ TEST(MessageServer, AFailedStartIsAFailureAndNoEnd) {
   EXPECT_EQ(Say("TalSVC", "x"), (Said{true, "Ok"}));
 }
 
+TEST(MessageServer, OpensItsPortWhenTheNameIsFree) {
+  control::TestMachine machine;
+  Recorder handler;
+  MsgXPortServer server("TalSVC", &handler);
+  auto another = std::make_unique<InterfacePort>("TalSVC");
+  EXPECT_FALSE(server.StartListenerThread());
+  EXPECT_TRUE(server.Stop());
+  EXPECT_FALSE(server.StartListenerThread());
+  EXPECT_EQ(another->Next(0s), "nothing") << "it doesn't speak to a stranger";
+  another.reset();
+  control::SetClockSpeed(20);
+  while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+  EXPECT_EQ(Say("TalSVC", "x"), (Said{true, "Ok"}));
+  EXPECT_THAT(handler.requests, ElementsAre("x"));
+}
+
 TEST(MessageServer, StopsOnlyWhenTheRequestIsThrough) {
   control::TestMachine machine;
   Recorder handler;
