@@ -41,10 +41,27 @@ void JobQueue::End() {
   if (running.joinable()) running.join();
 }
 
+void JobQueue::Refuse() {
+  std::lock_guard lock(mutex_);
+  closed_ = true;
+  waiting_.clear();
+}
+
 void JobQueue::Close() {
+  Refuse();
+  End();
+}
+
+void JobQueues::Start(const std::string& queue, std::function<void()> job) {
+  std::lock_guard lock(mutex_);
+  if (!closed_) queues_.try_emplace(queue, module_).first->second.Start(std::move(job));
+}
+
+void JobQueues::Close() {
   {
     std::lock_guard lock(mutex_);
-    closed_ = true;
+    closed_ = true;  // nobody changes the list any more
   }
-  End();
+  for (auto& queue : queues_) queue.second.Refuse();
+  for (auto& queue : queues_) queue.second.End();
 }

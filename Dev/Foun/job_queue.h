@@ -4,7 +4,9 @@
 
 #include <deque>
 #include <functional>
+#include <map>
 #include <mutex>
+#include <string>
 #include <thread>
 
 class JobQueue {
@@ -18,7 +20,9 @@ class JobQueue {
 
   // Waits for the job that runs. Those that wait behind it are dropped.
   void End();
-  // The same for good: later jobs are dropped, too.
+  // Drops those that wait, and all later ones. Waits for nothing.
+  void Refuse();
+  // Both.
   void Close();
 
  private:
@@ -30,4 +34,21 @@ class JobQueue {
   bool running_ = false;  // the thread will still look at `waiting_`
   bool closed_ = false;
   std::thread thread_;
+};
+
+// Queues of which none waits for another. Each is made when its name is first used.
+class JobQueues {
+ public:
+  explicit JobQueues(const wchar_t* module) : module_(module) {}
+  ~JobQueues() { Close(); }
+
+  void Start(const std::string& queue, std::function<void()> job);
+  // Waits for the jobs that run, all together. All others are dropped, also later ones.
+  void Close();
+
+ private:
+  const wchar_t* const module_;
+  std::mutex mutex_;
+  std::map<std::string, JobQueue> queues_;
+  bool closed_ = false;
 };

@@ -44,7 +44,8 @@ class MockUIManager : public IUIManager {
   MOCK_METHOD(bool, PrepareExit, (bool), (override));
   MOCK_METHOD(bool, CheckOperationInprogress, (), (override));
   MOCK_METHOD(bool, CheckPSIDRevertInprogress, (), (override));
-  MOCK_METHOD(bool, IsDriveBeingWritten, (), (override));
+  MOCK_METHOD(bool, AcceptPowerOff, (), (override));
+  MOCK_METHOD(void, OnPowerOffAnswered, (bool), (override));
   MOCK_METHOD(void, SetStageUpdateStatus, (std::string, std::string), (override));
   MOCK_METHOD(void, UpdateTalveron, (), (override));
   MOCK_METHOD(void, GetTalveronUpdateInfo,

@@ -28,10 +28,13 @@ using Host = OSAL::SystemUtilsImplMac;
 
 std::string Param(const Request& request) { return request.message["param"].asString(); }
 
-std::optional<std::string> Stored(const Request& request, const wchar_t* name) {
+std::optional<std::string> Stored(ISvcCommon& service, const wchar_t* name) {
   std::wstring value;
-  if (!request.service.ReadStringData(kSettingsPath, name, value)) return {};
+  if (!service.ReadStringData(kSettingsPath, name, value)) return {};
   return tp_strutils::WideToUTF8(value);
+}
+std::optional<std::string> Stored(const Request& request, const wchar_t* name) {
+  return Stored(request.service, name);
 }
 
 bool Store(const Request& request, const wchar_t* name, const std::string& value) {
@@ -161,9 +164,9 @@ void HandlerSetting::Handle_CMD_getAppTheme(Request& request) {
   if (const auto theme = Stored(request, L"AppTheme")) return AnswerValue(request, true, *theme);
   request.AnswerLater([&service = request.service] {
     const std::string theme = Host::GetOSAppThemeMode();
-    const bool stored =
-        !theme.empty() &&
-        service.WriteStringData(kSettingsPath, L"AppTheme", tp_strutils::UTF8ToWide(theme));
+    if (const auto chosen = Stored(service, L"AppTheme")) return ValueMembers(true, *chosen);
+    const bool stored = !theme.empty() && service.WriteStringData(kSettingsPath, L"AppTheme",
+                                                                  tp_strutils::UTF8ToWide(theme));
     return ValueMembers(stored, stored ? theme : "");
   });
 }

@@ -7,6 +7,7 @@
 #include "Dev/CPL/system.h"
 #include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/json.h"
+#include "Dev/Foun/loaded_library.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
 #include "Dev/Pres/UIMGR/ui_manager.h"
@@ -41,17 +42,24 @@ void PassOn(Request& request, IUIManager& uiManager, const char* feature, Json::
   request.Answer();
 }
 
-// Restart and shutdown. A drive that loses its power while its firmware is written may be lost.
-void AskTheSystem(Request& request, const char* function, unsigned code,
+// Restart and shutdown. The Finder may be frozen, or the system may first ask the user whether the
+// service may speak to it.
+void AskTheSystem(Request& request, IUIManager& uiManager, const char* function, unsigned code,
                   bool (ICPLSystem::*operation)()) {
-  if (request.uiManager && request.uiManager->IsDriveBeingWritten()) return request.AnswerFailure();
-  const auto system = request.platform ? Make<ICPLSystem>(*request.platform) : nullptr;
+  auto made = request.platform ? Make<ICPLSystem>(*request.platform) : nullptr;
+  const std::shared_ptr<ICPLSystem> system =
+      Share(Loaded<ICPLSystem>(LoadedLibrary("HOSTOPS"), std::move(made)));
   if (!system) {
     TP_LOG_AS(function, kModule, Failure,
               "Instance of object creation failed, error code:" << GetTalErrorCode(code));
     return request.AnswerFailure();
   }
-  request.Answer(Result((system.get()->*operation)() ? 1 : 2));
+  if (!uiManager.AcceptPowerOff()) return request.AnswerFailure();
+  request.service.Ask([system, operation] { return (system.get()->*operation)(); },
+                      [&uiManager, answer = request.Answerer()](bool accepted) {
+                        uiManager.OnPowerOffAnswered(accepted);
+                        answer(Result(accepted ? 1 : 2));
+                      });
 }
 
 // Identifiers stand in the setting one after another, each followed by ";". So one that holds this
@@ -112,12 +120,12 @@ void HandlerSystem::Handle_CMD_disableNotice(Request& request) {
 
 void HandlerSystem::Handle_CMD_startWMI(Request& request) { request.Answer(Result(1)); }
 
-void HandlerSystem::Handle_CMD_doReboot(Request& request) {
-  AskTheSystem(request, __func__, 104, &ICPLSystem::Restart);
+void HandlerSystem::Handle_CMD_doReboot(Request& request, IUIManager& uiManager) {
+  AskTheSystem(request, uiManager, __func__, 104, &ICPLSystem::Restart);
 }
 
-void HandlerSystem::Handle_CMD_doShutdown(Request& request) {
-  AskTheSystem(request, __func__, 116, &ICPLSystem::Shutdown);
+void HandlerSystem::Handle_CMD_doShutdown(Request& request, IUIManager& uiManager) {
+  AskTheSystem(request, uiManager, __func__, 116, &ICPLSystem::Shutdown);
 }
 
 void HandlerSystem::Handle_CMD_setFeatureUsage(Request& request, IUIManager& uiManager) {

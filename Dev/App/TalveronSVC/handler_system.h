@@ -19,8 +19,10 @@ class HandlerSystem {
   static void Handle_CMD_disableNotice(Request& request);
   static void Handle_CMD_startWMI(Request& request);  // there is nothing to start on this platform
 
-  static void Handle_CMD_doReboot(Request& request);
-  static void Handle_CMD_doShutdown(Request& request);
+  // Answered when the system has answered. 2: it has refused, still owes the last answer, or a
+  // drive is being written, which would be lost.
+  static void Handle_CMD_doReboot(Request& request, IUIManager& uiManager);
+  static void Handle_CMD_doShutdown(Request& request, IUIManager& uiManager);
 
   static void Handle_CMD_setFeatureUsage(Request& request, IUIManager& uiManager);
   static void Handle_CMD_incBannerClick(Request& request, IUIManager& uiManager);

@@ -34,9 +34,15 @@ void Request::AnswerFailure() {
 }
 
 void Request::AnswerLater(std::function<Json::Value()> work) {
-  service.RunSoon([&command = command, &service = service, port = sender, work = std::move(work)] {
-    const Json::Value members = AtBoundary(L"TalSVC", command.name, Failure(command), work);
-    service.ReplyOneUI(AnswerText(command, members), port, false);
-  });
+  service.RunInLine(command.name,
+                    [&command = command, answer = Answerer(), work = std::move(work)] {
+                      answer(AtBoundary(L"TalSVC", command.name, Failure(command), work));
+                    });
+}
+
+std::function<void(const Json::Value&)> Request::Answerer() {
   answered = true;
+  return [&command = command, &service = service, port = sender](const Json::Value& members) {
+    service.ReplyOneUI(AnswerText(command, members), port, false);
+  };
 }

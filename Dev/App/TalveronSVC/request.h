@@ -48,8 +48,11 @@ class Request {
   // The answer that says that it didn't work.
   void AnswerFailure();
   // For work that may wait: returns at once, and the answer follows with the members that `work`
-  // returns. It outlives the request, so it captures what it needs by value.
+  // returns. It outlives the request, so it captures what it needs by value. The next request of
+  // this command waits for it, others don't.
   void AnswerLater(std::function<Json::Value()> work);
+  // For whoever answers by himself: any thread may call it, once, as long as the service is there.
+  std::function<void(const Json::Value& members)> Answerer();
 
   bool answered = false;
 };

@@ -1,7 +1,7 @@
 // What request handlers and the other objects of the service see of it. Any thread may call.
 //
-// Some of its parts are shared by reference. They lock themselves, and never call anybody while they
-// do. Whoever needs registrations and subscriptions takes the registrations first.
+// Some of its parts are shared by reference. They lock themselves, and never call anybody while
+// they do. Whoever needs registrations and subscriptions takes the registrations first.
 
 #pragma once
 
@@ -10,8 +10,8 @@
 #include <functional>
 #include <string>
 
-class AutoBackups;         // auto_backups.h: backups that are due, and reminders of them
-class BlockingMark;        // blocking_mark.h: whether a user interface keeps the service from ending
+class AutoBackups;   // auto_backups.h: backups that are due, and reminders of them
+class BlockingMark;  // blocking_mark.h: whether a user interface keeps the service from ending
 class F2PMsgCallbackList;  // subscriptions.h: who hears which feature
 class Registrations;       // registrations.h: the user interfaces that take part, each watched
 
@@ -38,9 +38,11 @@ class ISvcCommon {
   // For what may wait for a drive or a server: one after another, on a thread of their own. At the
   // service's end the running job is waited for, and those behind it are dropped.
   virtual void RunLater(std::function<void()> job) = 0;
-  // The same on another thread, for answers that need a program of the system, or another feature:
-  // no download holds them up.
-  virtual void RunSoon(std::function<void()> job) = 0;
+  // The same for what needs a program of the system, or another feature, and may hang with it: only
+  // jobs of the same `line` wait for each other.
+  virtual void RunInLine(const std::string& line, std::function<void()> job) = 0;
+  // For what may never be answered: `ask` runs on a thread that nobody ends (open_questions.h).
+  virtual void Ask(std::function<bool()> ask, std::function<void(bool)> answered) = 0;
 
   virtual void VardenUpdate() = 0;  // starts the update of the drive acceleration's module
 

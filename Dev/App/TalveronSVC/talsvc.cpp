@@ -30,7 +30,8 @@ TalSVC::~TalSVC() {
   registrations_.End();
   if (uiManager_) uiManager_->StopFilefetcherIfRunning();  // a job may wait for it
   jobs_.Close();
-  answers_.Close();
+  lines_.Close();
+  questions_.End();
   backups_.End();
 }
 
@@ -38,10 +39,10 @@ bool TalSVC::Start() {
   return AtBoundary(kModule, __func__, false, [this] {
     if (Host::IsMachineBooted()) Host::MarkLastUpTime();
     replies_.Start();
-    if (!server_.StartListenerThread()) {
+    const bool answers = server_.StartListenerThread();
+    if (!answers) {
       TP_LOG_AS("Start", kModule, Failure,
                 "Failed to start Talveron, error code:" << GetTalErrorCode(101));
-      return false;
     }
     platform_ = LoadObject<CreatePlatformManagerFunction>("HOSTOPS", "CreateNew_CPL_Manager");
     if (!platform_) {
@@ -50,7 +51,7 @@ bool TalSVC::Start() {
       return false;
     }
     loaded_ = platform_.get();
-    return StartUIManager();
+    return StartUIManager() && answers;
   });
 }
 

@@ -14,6 +14,7 @@
 #include "Dev/App/TalveronSVC/auto_backups.h"
 #include "Dev/App/TalveronSVC/blocking_mark.h"
 #include "Dev/App/TalveronSVC/held_messages.h"
+#include "Dev/App/TalveronSVC/open_questions.h"
 #include "Dev/App/TalveronSVC/registrations.h"
 #include "Dev/App/TalveronSVC/reply_queue.h"
 #include "Dev/App/TalveronSVC/subscriptions.h"
@@ -32,7 +33,8 @@ class TalSVC : public ISvcCommon {
   ~TalSVC() override;
 
   // True when the port answers and the UI manager is at work. After a failure, which is logged,
-  // what has been started goes on: requests get their failure answers.
+  // what has been started goes on: requests get their failure answers, and a port whose name was
+  // taken opens later.
   bool Start();
   // False while an operation runs that must not be interrupted; then nothing has changed. Gives the
   // user interfaces 30 s to end.
@@ -74,7 +76,12 @@ class TalSVC : public ISvcCommon {
   void NotifyUIs(const std::string& message) override;
   void VardenUpdate() override;
   void RunLater(std::function<void()> job) override { jobs_.Start(std::move(job)); }
-  void RunSoon(std::function<void()> job) override { answers_.Start(std::move(job)); }
+  void RunInLine(const std::string& line, std::function<void()> job) override {
+    lines_.Start(line, std::move(job));
+  }
+  void Ask(std::function<bool()> ask, std::function<void(bool)> answered) override {
+    questions_.Ask(std::move(ask), std::move(answered));
+  }
   void GetDeviceListBeforeRefresh() override { backups_.GetDeviceListBeforeRefresh(); }
   Registrations& GetRegistrations() override { return registrations_; }
   F2PMsgCallbackList& GetF2pMsgSubscribers() override { return subscriptions_; }
@@ -121,7 +128,9 @@ class TalSVC : public ISvcCommon {
   ReplyQueue replies_;
   VardenUpdates vardenUpdates_{
       [this](bool done, unsigned error) { OnVARDENUpdateCompleted(done, error); }};
-  JobQueue jobs_{L"TalSVC"}, answers_{L"TalSVC"};
+  JobQueue jobs_{L"TalSVC"};
+  JobQueues lines_{L"TalSVC"};
+  OpenQuestions questions_;
   Loaded<ICPLManager> platform_;
   UIMgrStateChange stateChange_;
   Owned<IUIManager> uiManager_;

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "Dev/Foun/release.h"
+#include "Dev/Pres/UIMGR/drive_writes.h"
 #include "Dev/Pres/UIMGR/recursive_mutex.h"
 #include "Dev/Pres/UIMGR/ui_manager.h"
 #include "Dev/Pres/UIMGR/update_gate.h"
@@ -109,10 +110,10 @@ struct UIMgrState {
   std::atomic<bool> psidRevertCancelled{false};
   std::atomic<int> talveronUpdateState{0};        // as its stages tell: 1 downloading the installer
   std::atomic<bool> talveronUpdateStatus{false};  // the installer is being downloaded
-  std::atomic<int> driveWrites{0};                // updates that write to a drive at the moment
   std::atomic<int> totalUpdateCount{0};
   std::atomic<int> currentUpdateCount{0};
   std::atomic<unsigned> moduleUpdates{0};  // updates of feature modules that have begun
+  DriveWrites driveWrites{psidRevertState, exitPrepared};
 };
 
 // After a module's update: the lists have its new version at once, not only after the next scan.

@@ -84,8 +84,11 @@ class IUIManager {
 
   virtual bool CheckOperationInprogress() = 0;   // a scan, or a PSID revert that changes the drive
   virtual bool CheckPSIDRevertInprogress() = 0;  // any stage of it
-  // By an update or a PSID revert: the Mac must not be switched off now.
-  virtual bool IsDriveBeingWritten() = 0;
+  // Before the system is asked to restart or shut down. False: it must not be, since an update or a
+  // PSID revert writes to a drive, or it hasn't answered the last time. From true on nobody writes:
+  // tell its answer.
+  virtual bool AcceptPowerOff() = 0;
+  virtual void OnPowerOffAnswered(bool accepted) = 0;
 
   // The service passes on here every stage that it hears of.
   virtual void SetStageUpdateStatus(std::string stage, std::string operation) = 0;

@@ -131,8 +131,9 @@ class UIMgr : public IUIManager {
     return state.scanInProgress > 0 || state.psidRevertState == 3;
   }
   bool CheckPSIDRevertInprogress() override { return state.psidRevertState != 0; }
-  bool IsDriveBeingWritten() override {
-    return state.driveWrites > 0 || state.psidRevertState == 3;
+  bool AcceptPowerOff() override { return state.driveWrites.AcceptPowerOff(); }
+  void OnPowerOffAnswered(bool accepted) override {
+    state.driveWrites.OnPowerOffAnswered(accepted);
   }
 
   // The server.

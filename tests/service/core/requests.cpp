@@ -2,6 +2,7 @@
 
 #include <sstream>
 
+#include "Dev/Foun/ProductData/features.h"
 #include "mac/control/control.h"
 #include "mac/settings.h"
 #include "tests/service/core/running_service.h"
@@ -97,6 +98,24 @@ TEST(Requests, NothingOfThemIsLogged) {
   EXPECT_THAT(log, Not(HasSubstr("my secret")));
 }
 
+// Whoever could bring his own would have every computer start it that the drive is plugged into.
+TEST(Requests, OnlyTheServiceHasImagesForSecureAreas) {
+  RunningService running;
+  InterfacePort ui("TalUI");
+  ASSERT_TRUE(running.service.Start());
+  const auto command = [](const char* feature, int number) {
+    Json::Value params;
+    params["GUID"] = product::FeatureId(feature);
+    params["msg"] = R"({"PR_CMD_TYPE":)" + std::to_string(number) + R"(,"PR_DISK_INDEX":1})";
+    return R"("cmd":"featCMD","params":)" + JsonText(params);
+  };
+  EXPECT_CALL(running.uiManager, SendP2FMessage).Times(2);
+  for (const auto& [feature, number] : {std::pair("PR", 2), {"PR", 3}, {"HOME", 3}}) {
+    running.Ask(command(feature, number));
+    EXPECT_EQ(ui.NextEvent()["cmd"], "featCMD_Resp");
+  }
+}
+
 TEST(Requests, OfTheMachineAreAnswered) {
   RunningService running;
   InterfacePort ui("TalUI");
@@ -107,10 +126,11 @@ TEST(Requests, OfTheMachineAreAnswered) {
   ON_CALL(uiManager, GetServerAddress).WillByDefault(Return("https://example.com:8443/api/v1"));
   EXPECT_CALL(uiManager, CheckOperationInprogress).WillOnce(Return(true)).WillOnce(Return(false));
   EXPECT_CALL(uiManager, Refresh);
-  EXPECT_CALL(uiManager, IsDriveBeingWritten)
-      .WillOnce(Return(true))
-      .WillOnce(Return(true))
-      .WillRepeatedly(Return(false));
+  EXPECT_CALL(uiManager, AcceptPowerOff)
+      .WillOnce(Return(false))
+      .WillOnce(Return(false))
+      .WillRepeatedly(Return(true));
+  EXPECT_CALL(uiManager, OnPowerOffAnswered(true)).Times(2);
   EXPECT_CALL(uiManager, SetFeatureUsage(7));
   EXPECT_CALL(uiManager, IncrementBannerClickCount);
   EXPECT_CALL(uiManager, SendFITDataImmediately);

@@ -4,6 +4,7 @@
 #include <future>
 
 #include "tests/service/uimgr/neighbours.h"
+#include "tests/support/machine.h"
 
 using testing::ElementsAre;
 
@@ -121,6 +122,41 @@ TEST(Updates, AnEndedOneDownloadsNoLonger) {
   at.manager->UpdateFeature("DIS");
   ended.get_future().wait();
   EXPECT_EQ(at.manager->state.talveronUpdateState, 0);
+}
+
+// A drive that loses its power while its firmware is written may be lost.
+TEST(Updates, NothingIsWrittenWhileTheMacGoesDown) {
+  using namespace std::chrono_literals;
+  control::TestMachine machine;
+  Neighbourhood at;
+  UIMgr& manager = *at.manager;
+  const auto mayWrite = [&] { return bool(DriveWrite(manager.state.driveWrites)); };
+  {
+    const DriveWrite writing(manager.state.driveWrites);
+    EXPECT_TRUE(writing && mayWrite()) << "two at once";
+    EXPECT_FALSE(manager.AcceptPowerOff());
+  }
+  manager.state.psidRevertState = 3;
+  EXPECT_FALSE(manager.AcceptPowerOff());
+  manager.state.psidRevertState = 2;
+
+  EXPECT_TRUE(manager.AcceptPowerOff());
+  EXPECT_FALSE(manager.AcceptPowerOff()) << "the system still owes its answer";
+  EXPECT_FALSE(mayWrite());
+  manager.OnPowerOffAnswered(false);
+  EXPECT_TRUE(mayWrite());
+
+  EXPECT_TRUE(manager.AcceptPowerOff());
+  control::AdvanceClock(1h);
+  EXPECT_FALSE(mayWrite());
+  manager.OnPowerOffAnswered(true);
+  control::AdvanceClock(110s);
+  EXPECT_FALSE(mayWrite());
+  control::AdvanceClock(10s);
+  EXPECT_TRUE(mayWrite()) << "somebody kept the Mac from it";
+
+  EXPECT_TRUE(manager.PrepareExit(false));
+  EXPECT_FALSE(mayWrite());
 }
 
 TEST(Updates, StagesTellWhatIsInTheWay) {

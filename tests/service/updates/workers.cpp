@@ -174,3 +174,36 @@ TEST(Firmware, ExceptionCostsOneDrive) {
   at.manager->UpdateFirmware({});
   EXPECT_EQ(at.heard.Result(), "");
 }
+
+TEST(Firmware, IsWrittenOrTheMacIsSwitchedOff) {
+  Workshop at;
+  at.Add({{"FWUP", ""}});
+  at.server.answer.packageKey = "key";
+  UIMgr& manager = *at.manager;
+  const auto update = [&](bool isPortable) {
+    if (isPortable) {
+      manager.UpdateRIRA(0);
+    } else {
+      manager.UpdateFirmware({0});
+    }
+    return at.heard.Result();
+  };
+  for (const bool isPortable : {false, true}) {
+    bool refused = false;
+    at.heard.onStage = [&](const std::string& stage) {
+      if (stage.rfind("2_", 0) == 0) refused = !manager.AcceptPowerOff();
+    };
+    EXPECT_NE(update(isPortable), "7") << "it is no package";
+    EXPECT_TRUE(refused);
+
+    at.heard.onStage = nullptr;
+    at.heard.Stages();
+    at.Reports();
+    at.server.fetch = [&] { return manager.AcceptPowerOff(); };
+    EXPECT_EQ(update(isPortable), "7");
+    EXPECT_EQ(at.heard.Stages().size(), 1u);
+    EXPECT_THAT(at.Reports(), ElementsAre(357));
+    manager.OnPowerOffAnswered(false);
+    at.server.fetch = [] { return true; };
+  }
+}

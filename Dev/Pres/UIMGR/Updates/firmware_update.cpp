@@ -57,7 +57,6 @@ eFWU_Err Write(const UpdateRun& run, unsigned disk, const std::wstring& package,
   const Loaded<IFWUPDATE> updater = FWUPDATELoad();
   if (!updater) return FWU_NO_LIBRARY;
   // What it throws is gone with the library.
-  const DriveWrite writing(run.state);
   return AtBoundary(L"UIMGR", kFunction, FWU_BAD_PACKAGE, [&] {
     std::vector<unsigned char> key;
     tp_encoder::Base64Decode(key, update.packageKey);
@@ -76,6 +75,8 @@ eFWU_Err FetchAndWrite(const UpdateRun& run, const Drive& drive, const UpdateAns
   const std::wstring package = _DownloadFWBinary(run, update);
   if (package.empty()) return FWU_NOT_DOWNLOADED;
   const eFWU_Err result = AtBoundary(L"UIMGR", kFunction, FWU_BAD_PACKAGE, [&] {
+    const DriveWrite writing(run.state.driveWrites);
+    if (!writing) return FWU_NOT_DOWNLOADED;
     Report(run.state, drive, "SSDFWUpdateOpr_Stage_2_Update_FW");
     return Write(run, drive.index, package, update);
   });

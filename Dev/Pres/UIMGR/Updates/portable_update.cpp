@@ -109,6 +109,8 @@ class PortableUpdate {
     eFWU_Err result = FWU_NOT_DOWNLOADED;
     if (Fetch(step, update, folder, package)) {
       result = AtBoundary(L"UIMGR", step.function, FWU_FILE_FAILED, [&] {
+        const DriveWrite writing(run_.state.driveWrites);
+        if (!writing) return FWU_NOT_DOWNLOADED;
         Report(step.writing);
         return Write(step, folder, package, update.packageKey);
       });
@@ -134,7 +136,6 @@ class PortableUpdate {
       TP_LOG_AS(step.function, L"UIMGR", Failure, L"Failed to load library");
       return FWU_NO_LIBRARY;
     }
-    const DriveWrite writing(run_.state);
     return AtBoundary(L"UIMGR", step.function, FWU_FILE_FAILED, [&] {
       const int result = (updater.get()->*step.write)(static_cast<unsigned char>(drive_.index),
                                                       folder, package, key);
@@ -144,16 +145,16 @@ class PortableUpdate {
     });
   }
 
-  // A drive that doesn't leave the bus has its update all the same.
+  // A drive that doesn't leave the bus has its update all the same. A restart makes it leave, too.
   eFWU_Err Relink() const {
     const Loaded<IPORTUPDATE> updater = LoadRiraUpdateManager(run_.state);
     if (!updater) {
       TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed to load library");
       return FWU_NO_LIBRARY;
     }
-    const DriveWrite writing(run_.state);
+    const DriveWrite writing(run_.state.driveWrites);
     const int result = AtBoundary(L"UIMGR", kFunction, 0, [&] {
-      return updater->Relink(static_cast<unsigned char>(drive_.index));
+      return writing ? updater->Relink(static_cast<unsigned char>(drive_.index)) : 0;
     });
     const bool isBack = run_.state.featModules.get()->GetDevIndexList()->IsThere(drive_.index);
     if (result != 1 || !isBack) TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed relink");

@@ -151,6 +151,8 @@ class ImageRequest {
   // late, and who did before must not lose his data.
   Result Ready(const std::wstring& image) {
     constexpr int kReverting = 3;
+    const DriveWrite beginning(run_.state.driveWrites);  // goes on as long as that state
+    if (!beginning) return kNotDownloaded;
     run_.state.psidRevertState = kReverting;
     if (IsCancelled()) return kCancelled;
     TP_LOG_AS(kFunction, L"UIMGR", Progress, L"Unzip done....");

@@ -7,7 +7,6 @@
 
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -64,15 +63,3 @@ bool IsFirmwareOffered(const AdditionalFeatureForOneDrive& drive);
 
 // Gives a stage to the service's callback, if there is one.
 void ReportStage(UIMgrState& state, const std::string& operation, const std::string& stage);
-
-// While it lives, the Mac must not be switched off.
-class DriveWrite {
- public:
-  explicit DriveWrite(UIMgrState& state) : writes_(state.driveWrites) { ++writes_; }
-  ~DriveWrite() { --writes_; }
-  DriveWrite(const DriveWrite&) = delete;
-  DriveWrite& operator=(const DriveWrite&) = delete;
-
- private:
-  std::atomic<int>& writes_;
-};
