@@ -12,6 +12,7 @@
 #include "mac/clock.h"
 #include "outside/featmodules/messages.h"
 
+using std::chrono::microseconds;
 using std::chrono::milliseconds;
 using std::chrono::seconds;
 
@@ -29,6 +30,13 @@ const char* StopOf(const std::string& featureId) {
   if (featureId == kBackup) return R"({"BR_CMD_TYPE":9})";
   if (featureId == product::FeatureId("DIS")) return R"({"CMD_TYPE":9,"DISK_INDEX":0})";
   return nullptr;
+}
+
+// Whose orders empty drives, and can't be cancelled. Who ordered something a while ago may have
+// stored files there by now.
+bool ComesTooLate(const std::string& featureId, microseconds age) {
+  const auto is = [&](const char* code) { return featureId == product::FeatureId(code); };
+  return age > seconds(15) && (is("SE") || is("DP") || is("OVG"));
 }
 
 // The backup feature may count files for minutes, in commands of other users. A stop must not wait
@@ -170,13 +178,15 @@ int PlugIns::Send(const std::string& featureId, const std::string& json) {
 }
 
 void PlugIns::Hold(PlugIn& plugin) {
-  held_[plugin.feature] = {plugin.id, std::move(plugin.commands)};
+  held_[plugin.feature] = {plugin.id, std::move(plugin.commands), mac::Uptime()};
 }
 
 void PlugIns::TakeUp(PlugIn& plugin) {
   auto away = held_.extract(plugin.feature);
   if (away.empty() || away.mapped().id != plugin.id) return;
   plugin.commands = std::move(away.mapped().commands);
+  if (!ComesTooLate(plugin.id, mac::Uptime() - away.mapped().since)) return;
+  for (std::string& command : plugin.commands) command.clear();  // the plug-in refuses that
 }
 
 bool PlugIns::End() {

@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <map>
@@ -38,6 +39,7 @@ class PlugIns {
   struct Held {
     std::string id;
     std::deque<std::string> commands;
+    std::chrono::microseconds since{};  // by the time since boot
   };
 
   int Load(Lock&, unsigned feature, const std::string& name);

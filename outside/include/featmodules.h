@@ -63,9 +63,10 @@ class FEATMODULES {
 
   // For an exchange of the plug-in's files. Waits up to 60 s for the commands that run; those that
   // take long don't keep others waiting meanwhile. What hasn't begun then, and all that comes
-  // later, waits for the next LoadModule, and is dropped if that fails. 1, also when nothing was
-  // loaded: the files may be replaced. 2 when the wait ran out, and the plug-in goes on working;
-  // also for one that doesn't come to its end, which then keeps its feature number.
+  // later, waits for the next LoadModule, and is dropped if that fails; after 15 s, features that
+  // empty drives refuse it. 1, also when nothing was loaded: the files may be replaced. 2 when the
+  // wait ran out, and the plug-in goes on working; also for one that doesn't come to its end, which
+  // then keeps its feature number.
   virtual int UnloadModule(unsigned featureNumber) = 0;
 
   // Queues a copy of the command for the plug-in whose identifier is exactly `featureId`: 1. 2 when

@@ -44,6 +44,20 @@ TEST_F(Modules, CommandsWaitWhileThePlugInIsExchanged) {
   EXPECT_EQ(modules->SendP2FMessage("drive", "five"), 2) << "nobody will come for it";
 }
 
+// Its user has given it up.
+TEST_F(Modules, AnOrderThatEmptiesADriveIsNotCarriedOutLate) {
+  const std::string erase = product::FeatureId("SE");
+  ASSERT_EQ(Load(4, erase), 1);
+  for (const auto& [seconds, carriedOut] : {std::pair("3", "order"), {"60", ""}}) {
+    EXPECT_EQ(modules->UnloadModule(4), 1);
+    modules->SendP2FMessage(erase.c_str(), "order");
+    Macctl(std::string("clock advance ") + seconds);
+    ASSERT_EQ(Load(4, erase), 1);
+    EXPECT_TRUE(Await([&] { return !received[erase].empty(); }));
+    EXPECT_THAT(std::exchange(received[erase], {}), ElementsAre(carriedOut));
+  }
+}
+
 TEST_F(Modules, TwoThreadsThatLoadTheSameGetOnePlugIn) {
   std::vector<int> results(2);
   std::thread first([&] { results[0] = Load(4, "drive"); });
