@@ -37,11 +37,6 @@ std::optional<unsigned> Places::Give(uint64_t disk, const std::optional<Identity
   return static_cast<unsigned>(place - places_.begin());
 }
 
-void Places::PutBack(unsigned index, uint64_t disk) {
-  places_[index].disk = disk;
-  See(index);
-}
-
 std::optional<Identity> Places::Who(unsigned index) const {
   return index < places_.size() ? places_[index].drive : std::nullopt;
 }

@@ -31,7 +31,9 @@ class Places {
   // all are taken, that of the drive that has been away for the longest time. None: none is away.
   std::optional<unsigned> Give(uint64_t disk, const std::optional<Identity>& drive);
   // A drive that was away is back with this disk.
-  void PutBack(unsigned index, uint64_t disk);
+  void PutBack(unsigned index, uint64_t disk, const Identity& drive) {
+    places_[index] = {disk, drive, scan_};
+  }
 
   // Who has the index, also while it is away. Memory cards and flash drives are nobody: they often
   // share their serial numbers.

@@ -146,7 +146,12 @@ Storage::NewDrives Storage::AskNewOnes(const FoundDrives& present) {
   for (const FoundDrive& drive : present) {
     if (places_.Find(drive.disk)) continue;
     std::optional<Identity>& who = drives[drive.disk];
-    questions.push_back([this, &who, &drive] { who = Ask(*drive.index); });
+    questions.push_back([this, &who, &drive] {
+      const mac::Deadline patience(std::chrono::seconds(5));
+      who = Ask(*drive.index);
+      // One lost answer would cost it its old index. A drive that hangs isn't asked again.
+      if (!who && patience.Left().count() > 0) who = Ask(*drive.index);
+    });
   }
   lock.unlock();
   RunTogether(kModule, questions);
@@ -195,9 +200,14 @@ std::optional<Identity> Storage::Ask(const ISILDevIndex& drive) const {
   return who.serialNumber.empty() ? std::nullopt : std::optional(who);
 }
 
+// As its record has it when it didn't say so in time.
 std::optional<Identity> Storage::Who(unsigned index) {
-  const std::lock_guard lock(mutex_);
-  return places_.Who(index);
+  std::unique_lock lock(mutex_);
+  if (const auto who = places_.Who(index)) return who;
+  lock.unlock();
+  const Owned<IDIComm> record(records_->GetNewDiskInfo_Common(index));
+  if (!record || *record->GetSerialNo() == 0) return std::nullopt;
+  return Identity{record->GetSerialNo(), record->GetModelName()};
 }
 
 // ---- Drives that were made to leave the bus ----
@@ -271,7 +281,7 @@ bool Storage::TakeBack(unsigned index, const Identity& drive, std::set<uint64_t>
     const std::lock_guard lock(mutex_);
     FoundDrives drives = *this->drives.now;
     Put(drives, index, found);
-    places_.PutBack(index, found.disk);
+    places_.PutBack(index, found.disk, drive);
     Publish(std::move(drives), std::move(list));
     return true;
   }

@@ -168,6 +168,17 @@ TEST_F(Storage, ADriveThatLeavesWhileItIsReadKeepsItsIndex) {
   }
 }
 
+TEST_F(Storage, ADriveWhoseAnswerGetsLostKeepsItsIndex) {
+  const unsigned number = NumberOf("usb-nvme");
+  Macctl("detach usb-nvme");
+  modules->ScanDevices(false);
+  Macctl("attach usb-nvme");
+  Macctl("fault drive.scsi usb-nvme key=5 asc=0x24");
+  modules->ScanDevices(false);
+  EXPECT_EQ(NumberOf("usb-nvme"), number);
+  EXPECT_EQ(Macctl("show faults").size(), 0u);
+}
+
 // The scan has found it as it was before, and would list it as a new one.
 TEST_F(Storage, ADriveThatComesBackDuringAScanKeepsItsIndex) {
   control::SetClockSpeed(20);
