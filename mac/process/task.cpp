@@ -15,9 +15,9 @@
 
 #include "mac/clock.h"
 #include "mac/process.h"
-#include "mac/questions.h"
 #include "mac/process/spawn.h"
 #include "mac/process/table.h"
+#include "mac/questions.h"
 
 namespace mac {
 
@@ -35,8 +35,12 @@ namespace {
 using machine::Descriptor;
 using State = std::shared_ptr<TaskState>;
 
-// A file in memory: however slowly the program reads, nobody has to feed it.
-Descriptor Input(const std::string& text) {
+// Of a text, a file in memory: however slowly the program reads, nobody has to feed it.
+Descriptor Input(const NSTask& task) {
+  const std::string& text = task.standardInput;
+  if (task.standardInputFile >= 0) {
+    return Descriptor(fcntl(task.standardInputFile, F_DUPFD_CLOEXEC, 3));
+  }
   if (text.empty()) return {};
   Descriptor file(memfd_create("standard input", MFD_CLOEXEC));
   for (size_t written = 0; written < text.size();) {
@@ -97,7 +101,7 @@ void Start(const NSTask& task, const State& state) {
   Pipe output, errorOutput;
   if (!task.captureOutput) output.write.Close();
   process::Streams streams{
-      Input(task.standardInput), std::move(output.write),
+      Input(task), std::move(output.write),
       task.captureError ? std::move(errorOutput.write) : Descriptor(fcntl(2, F_DUPFD_CLOEXEC, 3))};
   errorOutput.write.Close();
   process::Child child = process::Spawn(program, streams);

@@ -23,8 +23,8 @@ void PerfBenchManager::Release() {
   delete this;
 }
 
-// The final results may be answered with the next run: there is one more to wait for then. Their own
-// thread, if it is the one that waits, is left to the next join.
+// The final results may be answered with the next run: there is one more to wait for then. Their
+// own thread, if it is the one that waits, is left to the next join.
 void PerfBenchManager::AwaitWorkers() {
   for (;;) {
     std::thread next;

@@ -17,7 +17,9 @@
 
 #include "Dev/BL/BENCHLOGIC/manager.h"
 #include "Dev/Foun/boundary.h"
+#include "Dev/Foun/descriptor.h"
 #include "Dev/Foun/filesystem.h"
+#include "Dev/Foun/folder.h"
 #include "mac/process.h"
 
 inline constexpr wchar_t kModule[] = L"BENCHLOGIC";
@@ -78,7 +80,8 @@ class PerfBenchManager : public IPBM {
   ePB_ERR_STATUS _PrepareSandbox();
   ePB_ERR_STATUS _CreateSandbox(const ghc::filesystem::path& mountPoint);
   ePB_ERR_STATUS _FillTestFile() const;
-  void _DeleteSandbox() const;
+  bool _IsSandboxThere() const;
+  void _DeleteSandbox();
 
   // One run of fio (fio.cpp), and what it may leave in memory (shared_memory.cpp).
   eOutcome _ExecAndWait(const Test& test, uint32_t& value);
@@ -116,6 +119,8 @@ class PerfBenchManager : public IPBM {
   // The worker's own.
   std::thread timer_;
   std::chrono::microseconds start_{};
-  ghc::filesystem::path folder_, testFile_, resultFile_;
+  ghc::filesystem::path folder_;
+  std::optional<Folder> sandbox_;  // the same one, while it is used
+  Descriptor testFile_, resultFile_;
   std::set<pid_t> fioProcesses_;  // whose shared memory hasn't been looked for
 };

@@ -1,13 +1,13 @@
 // One measurement: fio runs for five seconds on the test file and prints its rate.
 
+#include <unistd.h>
+
 #include <cerrno>
 #include <charconv>
-#include <fstream>
 
 #include "Dev/BL/BENCHLOGIC/benchmark_manager.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/texts.h"
-#include "Dev/Foun/whole_file.h"
 
 namespace {
 
@@ -41,12 +41,12 @@ PerfBenchManager::eOutcome PerfBenchManager::_ExecAndWait(const Test& test, uint
   const BENCHMARK_TEST_PARAM& parameters = input_.*test.parameters;
   std::vector<std::string> arguments = {"--ioengine=posixaio", "--direct=1"};
   arguments.insert(arguments.end(), test.access.begin(), test.access.end());
-  // The file goes by its bare name: fio would cut a path at some characters of a volume's name.
+  // The file is handed over open: by its name, fio might get to another one.
   arguments.insert(
       arguments.end(),
       {"--thread", Option("--bs=", parameters.blockSize), "--runtime=5", "--time_based",
        Option("--iodepth=", parameters.ioDepth), Option("--numjobs=", parameters.numJobs),
-       "--group", "--name=Talveron_Test", "--filename=" + testFile_.filename().string()});
+       "--group", "--name=Talveron_Test", "--filename=/dev/stdin"});
 
   int32_t rate = 0;
   const eOutcome outcome = _ExecuteDiskUtility(program, arguments, rate);
@@ -61,7 +61,7 @@ PerfBenchManager::eOutcome PerfBenchManager::_ExecuteDiskUtility(
   mac::NSTask fio;
   fio.launchPath = program;
   fio.arguments = arguments;
-  fio.currentDirectoryPath = folder_;
+  fio.standardInputFile = testFile_.number();
   fio.captureError = true;
   if (!fio.launch()) {
     TP_LOG(kModule, Failure,
@@ -97,7 +97,9 @@ PerfBenchManager::eOutcome PerfBenchManager::_ExecuteDiskUtility(
     return kFailed;
   }
   // Through a file beside the test file: fio doesn't notice when the drive has been pulled.
-  if (!ReplaceFile(resultFile_, std::to_string(*printed), 0600)) return kFailed;
+  const std::string text = std::to_string(*printed) + "\n";
+  const ssize_t length = pwrite(resultFile_.number(), text.data(), text.size(), 0);
+  if (length != static_cast<ssize_t>(text.size()) || !_IsSandboxThere()) return kFailed;
   if (!_GetResult(rate)) {
     TP_LOG(kModule, Failure, L"Failed to get result");
     return kFailed;
@@ -106,12 +108,13 @@ PerfBenchManager::eOutcome PerfBenchManager::_ExecuteDiskUtility(
 }
 
 bool PerfBenchManager::_GetResult(int32_t& rate) const {
-  std::ifstream file(resultFile_);
-  if (!file) {
+  char text[16];
+  const ssize_t length = pread(resultFile_.number(), text, sizeof text, 0);
+  if (length < 0) {
     TP_LOG(kModule, Failure, L"Result file is not exists, error: 0x" << std::hex << errno);
     return false;
   }
-  if (file >> rate) return true;
+  if (std::from_chars(text, text + length, rate).ec == std::errc()) return true;
   TP_LOG(kModule, Failure, L"Invalid result file format");
   return false;
 }

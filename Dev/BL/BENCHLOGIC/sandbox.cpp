@@ -1,5 +1,8 @@
 // The folder on the measured volume: a test file of the wanted size, and the file through which
 // each result passes.
+//
+// Whoever may write on the volume can put links in their places at any moment. So both files are
+// new ones, and whoever works with them, fio too, has them open.
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -61,20 +64,21 @@ void DeleteLeftovers(const fs::path& mountPoint) {
 }
 
 // New, so that nobody else's file can lie in it.
-fs::path MakeFolder(const fs::path& mountPoint) {
+std::string MakeFolder(const Folder& volume) {
   for (Milliseconds time = Now();; ++time) {
-    const fs::path folder = mountPoint / NameFrom(time);
-    if (mkdir(folder.c_str(), 0700) == 0) return folder;
-    if (errno != EEXIST) throw std::system_error(errno, std::generic_category(), folder.string());
+    const std::string name = NameFrom(time);
+    if (mkdirat(volume.descriptor(), name.c_str(), 0700) == 0) return name;
+    if (errno != EEXIST) throw std::system_error(errno, std::generic_category(), name);
   }
 }
 
-struct OpenFile {
-  const int number;
-  ~OpenFile() {
-    if (number >= 0) close(number);
-  }
-};
+constexpr char kResultFile[] = "result.txt";
+std::string NameOfTestFile(const fs::path& folder) { return folder.filename().string() + ".dat"; }
+
+Descriptor MakeFile(const Folder& folder, const std::string& name) {
+  constexpr int kFlags = O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC;
+  return Descriptor(openat(folder.descriptor(), name.c_str(), kFlags, 0600));
+}
 
 double InMebibytes(uint64_t bytes) { return static_cast<double>(bytes) / kMebibyte; }
 
@@ -116,10 +120,15 @@ ePB_ERR_STATUS PerfBenchManager::_PrepareSandbox() {
 
 ePB_ERR_STATUS PerfBenchManager::_CreateSandbox(const fs::path& mountPoint) {
   return AtBoundary(kModule, __func__, ePB_ERR_FAILED, [&] {
-    folder_ = MakeFolder(mountPoint);
-    testFile_ = folder_ / (folder_.filename().string() + ".dat");
-    resultFile_ = folder_ / "result.txt";
-    return _FillTestFile();
+    const Folder volume(mountPoint);
+    if (!volume) return ePB_ERR_FAILED;
+    folder_ = mountPoint / MakeFolder(volume);
+    Folder sandbox = volume.Inner(folder_.filename());
+    if (!sandbox) return ePB_ERR_FAILED;
+    sandbox_ = std::move(sandbox);
+    testFile_ = MakeFile(*sandbox_, NameOfTestFile(folder_));
+    resultFile_ = MakeFile(*sandbox_, kResultFile);
+    return testFile_ && resultFile_ ? _FillTestFile() : ePB_ERR_FAILED;
   });
 }
 
@@ -127,26 +136,24 @@ ePB_ERR_STATUS PerfBenchManager::_CreateSandbox(const fs::path& mountPoint) {
 // afterwards is the drive.
 ePB_ERR_STATUS PerfBenchManager::_FillTestFile() const {
   constexpr uint64_t kBetweenFlushes = 32;
-  const OpenFile file{open(testFile_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
-  if (file.number < 0) return ePB_ERR_FAILED;
-
   std::vector<char> buffer(kMebibyte);
   std::mt19937 random(static_cast<unsigned>(Now().count() / 1000));
   std::generate(buffer.begin(), buffer.end(), [&] { return static_cast<char>(random()); });
 
+  const int file = testFile_.number();
   const uint64_t pieces = input_.seqWrite.fileSize / kMebibyte;
   for (uint64_t piece = 1; piece <= pieces; ++piece) {
     if (_IsStopped()) {
       TP_LOG_AS("_CreateSandbox", kModule, Failure, L"Benchmark stopped");
       return ePB_ERR_STOPPED;
     }
-    if (write(file.number, buffer.data(), kMebibyte) != static_cast<ssize_t>(kMebibyte)) {
+    if (write(file, buffer.data(), kMebibyte) != static_cast<ssize_t>(kMebibyte)) {
       TP_LOG_AS("_CreateSandbox", kModule, Failure,
                 L"Failed to write file with error: 0x" << std::hex << errno);
       return ePB_ERR_FAILED;
     }
     if (piece % kBetweenFlushes != 0 && piece != pieces) continue;
-    if (mac::DropCache(file.number) != 0) {
+    if (mac::DropCache(file) != 0) {
       TP_LOG_AS("_CreateSandbox", kModule, Failure,
                 L"Failed to set file as non cacheable with error: 0x" << std::hex << errno);
       return ePB_ERR_FAILED;
@@ -155,23 +162,32 @@ ePB_ERR_STATUS PerfBenchManager::_FillTestFile() const {
   return ePB_ERR_NONE;
 }
 
-void PerfBenchManager::_DeleteSandbox() const {
-  const auto remove = [](const fs::path& file, const wchar_t* failure) {
-    std::error_code error;
+// Its files stay open when the drive is pulled, or another volume gets the mount point.
+bool PerfBenchManager::_IsSandboxThere() const {
+  mac::StatFs volume;
+  return sandbox_ && mac::fstatfs(sandbox_->descriptor(), volume) &&
+         volume.f_mntonname == folder_.parent_path();
+}
+
+void PerfBenchManager::_DeleteSandbox() {
+  const auto remove = [&](const std::string& file, const wchar_t* failure) {
     for (int attempt = 0; attempt < 5; ++attempt) {
-      fs::remove(file, error);
-      if (!error) return;
+      if (unlinkat(sandbox_->descriptor(), file.c_str(), 0) == 0 || errno == ENOENT) return;
       mac::Sleep(Milliseconds(125));
     }
-    TP_LOG_AS("_Finish", kModule, Failure, failure << std::hex << error.value());
+    TP_LOG_AS("_Finish", kModule, Failure, failure << std::hex << errno);
   };
-  std::error_code error;
-  if (folder_.empty() || !fs::exists(folder_, error)) return;
-  remove(resultFile_, L"Failed to delete the result file with error: 0x");
-  remove(testFile_, L"Failed to delete the sandbox with error: 0x");
-  fs::remove_all(folder_, error);
-  if (error) {
-    TP_LOG_AS("_Finish", kModule, Failure,
-              L"Failed to delete folder with error: 0x" << std::hex << error.value());
+  if (_IsSandboxThere()) {
+    remove(kResultFile, L"Failed to delete the result file with error: 0x");
+    remove(NameOfTestFile(folder_), L"Failed to delete the sandbox with error: 0x");
+    std::error_code error;
+    fs::remove_all(folder_, error);
+    if (error) {
+      TP_LOG_AS("_Finish", kModule, Failure,
+                L"Failed to delete folder with error: 0x" << std::hex << error.value());
+    }
   }
+  sandbox_.reset();
+  testFile_.Close();
+  resultFile_.Close();
 }

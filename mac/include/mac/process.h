@@ -45,6 +45,7 @@ class NSTask {
   std::map<std::string, std::string> environment;  // added to the caller's
   std::string currentDirectoryPath;                // empty: the caller's
   std::string standardInput;                       // given whole; empty: nothing to read
+  int standardInputFile = -1;                      // in its place an open file, which stays yours
   bool captureError = false;                       // else the caller's own standard error
   bool captureOutput = true;  // else it goes nowhere: for what outlives its starter
 

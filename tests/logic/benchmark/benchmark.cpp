@@ -65,12 +65,12 @@ TEST_F(Benchmark, TellsTheBestRunAfterTheFirst) {
     std::string text;
     for (const mac::Value& argument : starts.at(place)["arguments"].items())
       text += argument.asString() + " ";
-    return text.substr(0, text.find("--filename=TalveronPerf"));
+    return text;
   };
   const std::string begin = "--ioengine=posixaio --direct=1 --readwrite=",
                     end =
                         "--thread --bs=65536 --runtime=5 --time_based --iodepth=4 --numjobs=1 "
-                        "--group --name=Talveron_Test ";
+                        "--group --name=Talveron_Test --filename=/dev/stdin ";
   EXPECT_EQ(arguments(0), begin + "read --readonly " + end);
   EXPECT_EQ(arguments(3), begin + "randread --readonly " + end);
   EXPECT_EQ(arguments(6), begin + "write " + end);

@@ -109,7 +109,7 @@ TEST_F(Benchmark, PulledDriveGivesNoFigureAndIsCleanedUpLater) {
     fs::create_directory(volume / foreign);
   }
   std::ofstream(volume / "TalveronPerf18c5f0a0000") << "no folder";
-  EXPECT_EQ(CountFiles(volume), 8) << "two folders with a file each, and foreign ones";
+  EXPECT_EQ(CountFiles(volume), 10) << "two folders with two files each, and foreign ones";
   control::AdvanceClock(std::chrono::hours(48));
   BenchmarkRun later;
   later.Start();
@@ -122,17 +122,38 @@ TEST_F(Benchmark, FullVolumeGivesNoFigure) {
   const fs::path volume = MountPoint();
   // The file, its way to the disk, and the first and the last result.
   const std::vector<double> none = {-1, -1, -1, -1}, three = {6, 100, 6, -1};
-  for (const int write : {1, 2, 3, 4, 16}) {
+  for (const int write : {1, 2, 3, 4, 7}) {
     SCOPED_TRACE(write);
     const auto run = [&] {
       BenchmarkRun run;
       run.Start(2);
       EXPECT_EQ(run.End(), ePB_ERR_FAILED);
-      EXPECT_EQ(run.Values(), write < 16 ? none : three);
+      EXPECT_EQ(run.Values(), write < 7 ? none : three);
       EXPECT_TRUE(fs::is_empty(volume));
     };
     EXPECT_EQ(StatusWith("write", write, std::to_string(ENOSPC), volume, run), 0);
   }
+}
+
+// Whoever may write on the volume can put them in the files' places while fio pauses.
+TEST_F(Benchmark, OverwritesNothingThatALinkLeadsTo) {
+  const fs::path volume = MountPoint(), letter = MountPoint("disk2s3") / "letter";
+  std::ofstream(letter) << "dear";
+  BenchmarkRun run;
+  run.onResult = [&](ePB_ERR_STATUS) {
+    for (const auto& file : std::vector<fs::path>(fs::recursive_directory_iterator(volume), {})) {
+      if (!fs::is_regular_file(fs::symlink_status(file))) continue;
+      fs::remove(file);
+      fs::create_symlink(letter, file);
+    }
+  };
+  Fio("exec /usr/bin/fio \"$@\" --runtime=1");
+  run.Start();
+  run.End();
+  EXPECT_EQ(fs::file_size(letter), 4);
+  std::string text;
+  std::ifstream(letter) >> text;
+  EXPECT_EQ(text, "dear");
 }
 
 TEST_F(Benchmark, VolumesThatDontFitAreLeftAlone) {
