@@ -2,6 +2,7 @@
 
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/user_data.h"
+#include "Dev/Foun/whole_file.h"
 #include "mac/clock.h"
 
 namespace {
@@ -43,13 +44,22 @@ History::History(Use use) {
 }
 
 void History::Add(const std::string& serialNumber, uint16_t temperature) {
+  const auto insert = [&] {
+    const Statement row =
+        About(file_.get(), "INSERT INTO temperature VALUES (?, ?, ?)", serialNumber);
+    sqlite3_bind_int64(row.get(), 2, mac::Now().time_since_epoch() / std::chrono::seconds(1));
+    sqlite3_bind_int(row.get(), 3, temperature);
+    return sqlite3_step(row.get()) == SQLITE_DONE ? SQLITE_OK : sqlite3_errcode(file_.get());
+  };
   if (!file_) return;
-  const Statement row =
-      About(file_.get(), "INSERT INTO temperature VALUES (?, ?, ?)", serialNumber);
-  sqlite3_bind_int64(row.get(), 2, mac::Now().time_since_epoch() / std::chrono::seconds(1));
-  sqlite3_bind_int(row.get(), 3, temperature);
-  if (sqlite3_step(row.get()) != SQLITE_DONE)
-    TP_LOG(L"DASHFEAT", Failure, L"Temperature not kept: " << sqlite3_errmsg(file_.get()));
+  int result = insert();
+  const bool isDamaged = result == SQLITE_NOTADB || result == SQLITE_CORRUPT;
+  if (isDamaged && PutDamagedAside(File())) {
+    *this = History(kWrite);
+    result = file_ ? insert() : SQLITE_CANTOPEN;
+  }
+  if (result != SQLITE_OK)
+    TP_LOG(L"DASHFEAT", Failure, L"Temperature not kept: " << sqlite3_errstr(result));
 }
 
 Json::Value History::Of(const std::string& serialNumber) const {

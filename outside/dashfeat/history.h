@@ -9,7 +9,8 @@
 #include <memory>
 #include <string>
 
-// One thread at a time. Without its file it is empty, and keeps nothing.
+// One thread at a time. Without its file it is empty, and keeps nothing. A damaged one is put aside
+// for a new one.
 class History {
  public:
   enum Use { kRead, kWrite };  // writing makes the file, but not the folder
