@@ -86,8 +86,9 @@ void HandlerCommandControl::Handle_CMD_registerFeatCB(Request& request) {
 
 void HandlerCommandControl::Handle_CMD_featCMD(Request& request) {
   request.Answer();
-  const std::string command = request.params["msg"].asString();
-  const std::string feature = request.params["GUID"].asString();
+  // As the feature module manager reads them: up to a zero byte.
+  const std::string command = request.params["msg"].asString().c_str();
+  const std::string feature = request.params["GUID"].asString().c_str();
   if (IsImage(feature, command)) {
     return TP_LOG(kModule, Failure, "An image for a secure area comes from a stranger");
   }

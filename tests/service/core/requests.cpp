@@ -103,15 +103,16 @@ TEST(Requests, OnlyTheServiceHasImagesForSecureAreas) {
   RunningService running;
   InterfacePort ui("TalUI");
   ASSERT_TRUE(running.service.Start());
-  const auto command = [](const char* feature, int number) {
-    Json::Value params;
-    params["GUID"] = product::FeatureId(feature);
-    params["msg"] = R"({"PR_CMD_TYPE":)" + std::to_string(number) + R"(,"PR_DISK_INDEX":1})";
-    return R"("cmd":"featCMD","params":)" + JsonText(params);
-  };
+  const std::string reset = product::FeatureId("PR"), home = product::FeatureId("HOME");
+  const std::string order = R"({"PR_CMD_TYPE":2,"PR_DISK_INDEX":1})",
+                    image = R"({"PR_CMD_TYPE":3,"PR_DISK_INDEX":1})";
   EXPECT_CALL(running.uiManager, SendP2FMessage).Times(2);
-  for (const auto& [feature, number] : {std::pair("PR", 2), {"PR", 3}, {"HOME", 3}}) {
-    running.Ask(command(feature, number));
+  for (const auto& [feature, command] :
+       {std::pair(reset, order), {home, image}, {reset, image}, {reset + '\0', image}}) {
+    Json::Value params;
+    params["GUID"] = feature;
+    params["msg"] = command;
+    running.Ask(R"("cmd":"featCMD","params":)" + JsonText(params));
     EXPECT_EQ(ui.NextEvent()["cmd"], "featCMD_Resp");
   }
 }
