@@ -32,15 +32,14 @@ const char* StopOf(const std::string& featureId) {
   return nullptr;
 }
 
-// Whose orders empty drives, and can't be cancelled. Who ordered something a while ago may have
-// stored files there by now.
+// Whose orders empty drives. Who ordered something a while ago may have stored files there by now.
 bool ComesTooLate(const std::string& featureId, microseconds age) {
   const auto is = [&](const char* code) { return featureId == product::FeatureId(code); };
-  return age > seconds(15) && (is("SE") || is("DP") || is("OVG"));
+  return age > seconds(15) && (is("SE") || is("PR") || is("DP") || is("OVG"));
 }
 
-// The backup feature may count files for minutes, in commands of other users. A stop must not wait
-// behind them.
+// A stop of the backup feature, which may count files for minutes, in commands of other users. It
+// must not wait behind them.
 bool OvertakesOthers(const std::string& featureId, const std::string& json) {
   if (featureId != kBackup) return false;
   const auto command = ParseJson(json);
@@ -53,7 +52,7 @@ bool OvertakesOthers(const std::string& featureId, const std::string& json) {
 void StopAll(std::deque<std::string>& waiting, const std::string& stop) {
   std::deque<std::string> stopped;
   for (const std::string& command : waiting) {
-    if (command != stop) stopped.insert(stopped.end(), {command, stop});
+    if (!OvertakesOthers(kBackup, command)) stopped.insert(stopped.end(), {command, stop});
   }
   waiting.swap(stopped);
 }

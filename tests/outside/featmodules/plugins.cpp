@@ -46,15 +46,21 @@ TEST_F(Modules, CommandsWaitWhileThePlugInIsExchanged) {
 
 // Its user has given it up.
 TEST_F(Modules, AnOrderThatEmptiesADriveIsNotCarriedOutLate) {
-  const std::string erase = product::FeatureId("SE");
-  ASSERT_EQ(Load(4, erase), 1);
-  for (const auto& [seconds, carriedOut] : {std::pair("3", "order"), {"60", ""}}) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {{"SE", "3", "order"},
+                                                                     {"SE", "60", ""},
+                                                                     {"PR", "60", ""},
+                                                                     {"DP", "60", ""},
+                                                                     {"OVG", "60", ""}};
+  for (const auto& [code, seconds, carriedOut] : cases) {
+    const std::string feature = product::FeatureId(code);
+    ASSERT_EQ(Load(4, feature), 1);
     EXPECT_EQ(modules->UnloadModule(4), 1);
-    modules->SendP2FMessage(erase.c_str(), "order");
+    modules->SendP2FMessage(feature.c_str(), "order");
     Macctl(std::string("clock advance ") + seconds);
-    ASSERT_EQ(Load(4, erase), 1);
-    EXPECT_TRUE(Await([&] { return !received[erase].empty(); }));
-    EXPECT_THAT(std::exchange(received[erase], {}), ElementsAre(carriedOut));
+    ASSERT_EQ(Load(4, feature), 1);
+    EXPECT_TRUE(Await([&] { return !received[feature].empty(); }));
+    EXPECT_THAT(std::exchange(received[feature], {}), ElementsAre(carriedOut)) << code;
+    EXPECT_EQ(modules->UnloadModule(4), 1);
   }
 }
 
@@ -120,13 +126,14 @@ TEST_F(Modules, AStopOvertakesTheBackup) {
   modules->SendP2FMessage(backup.c_str(), "order");
   auto unloaded = std::async([&] { return modules->UnloadModule(21); });
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
-  for (int i = 0; i < 2; ++i) modules->SendP2FMessage(backup.c_str(), stop.c_str());
+  for (const std::string& text : {stop, stop + "\n"})  // users write it in different ways
+    modules->SendP2FMessage(backup.c_str(), text.c_str());
   EXPECT_EQ(unloaded.get(), 1);
   const auto heard = std::exchange(received[backup], {});
   EXPECT_THAT(std::vector(heard.begin(), heard.begin() + 2), ElementsAre("waits", stop));
   ASSERT_EQ(Load(21, backup), 1);
   EXPECT_TRUE(Await([&] { return received[backup].size() == 2; }));
-  EXPECT_THAT(received[backup], ElementsAre("order", stop));
+  EXPECT_THAT(received[backup], ElementsAre("order", stop + "\n"));
 }
 
 // Their own end waits for work that may take hours.
