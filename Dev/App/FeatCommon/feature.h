@@ -88,9 +88,7 @@ class Feature : public FeatCommonBaseObj {
 
   // Long commands use the plug-in's members, so they end before those go. What waits is dropped.
   void Release() override {
-    isEnd_ = true;
-    changes_.Close();
-    for (auto& [name, line] : lines_) line.Close();
+    beside_.Close();
     FeatCommonBaseObj::Release();
   }
 
@@ -127,7 +125,10 @@ class Feature : public FeatCommonBaseObj {
     const auto row = commands_.find(static_cast<uint32_t>(request.cmdType));
     const Pace pace = row == commands_.end() ? Pace::kShort : row->second.pace;
     if (pace == Pace::kShort) return Finish(request, Run(request));
-    if (pace == Pace::kChange && isChanging_.exchange(true)) return Refuse(&request);
+    if (pace == Pace::kChange && isChanging_.exchange(true)) {
+      TP_LOG_AS("ProcessCmd", module_, Failure, "Another drive is being changed");
+      return Refuse(&request);
+    }
     RunBeside(request, pace);
     return 1;
   }
@@ -135,6 +136,10 @@ class Feature : public FeatCommonBaseObj {
     Push(Refusal(request));
     return 2;
   }
+
+  // For a handler that changes a drive, and leaves the rest to a later command: the change goes on
+  // as long as somebody keeps this.
+  std::shared_ptr<void> Change() const { return change_.lock(); }
 
   // For the user interfaces: news such as progress, or an answer that comes later.
   void Notify(const std::string& json, bool visible = false) {
@@ -159,7 +164,7 @@ class Feature : public FeatCommonBaseObj {
     Feature& feature;
   };
 
-  // A long command, from its acceptance until its handler has ended.
+  // A long command, from its acceptance until its handler has ended and nobody keeps its change.
   struct Accepted {
     Accepted(Feature& feature, Pace pace) : feature(feature), pace(pace) {
       ++feature.longCommands_;
@@ -174,13 +179,13 @@ class Feature : public FeatCommonBaseObj {
 
   // Takes the request with it.
   void RunBeside(Request& request, Pace pace) {
+    const bool isChange = pace == Pace::kChange;
     auto accepted = std::make_shared<Accepted>(*this, pace);
-    JobQueue& queue = pace == Pace::kChange
-                          ? changes_
-                          : lines_.try_emplace(LineOf(request), module_).first->second;
+    if (isChange) change_ = accepted;
+    // The next change only waits until the last one's answer is pushed.
+    const std::string queue = isChange ? "changes" : std::to_string(LineOf(request));
     auto own = std::make_shared<Request>(std::move(request));
-    queue.Start([this, accepted = std::move(accepted), own = std::move(own)]() mutable {
-      if (isEnd_) return;
+    beside_.Start(queue, [this, accepted = std::move(accepted), own = std::move(own)]() mutable {
       const FeatureAnswer answer = Run(*own);
       accepted.reset();  // who hears the answer may order the next change
       Finish(*own, answer);
@@ -218,7 +223,7 @@ class Feature : public FeatCommonBaseObj {
   std::mutex mutex_;  // guards the last answer while a command is answered beside another
 
   std::atomic<int> longCommands_ = 0;  // that run or wait
-  std::atomic<bool> isChanging_ = false, isEnd_ = false;
-  JobQueue changes_{module_};  // the next one only waits until the last one's answer is pushed
-  std::map<unsigned, JobQueue> lines_;  // the plug-in's thread's own
+  std::atomic<bool> isChanging_ = false;
+  std::weak_ptr<Accepted> change_;  // the last one
+  JobQueues beside_{module_};
 };

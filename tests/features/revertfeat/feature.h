@@ -24,7 +24,7 @@ struct ResetFeature : PlayedHost {
   std::string HearsUntil(const std::string& last) {
     std::string heard;
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-    while (heard.find(last) == heard.npos || feature->RequestToCompleteJobToFEATPOLICY() != 1) {
+    while (heard.find(last) == heard.npos || marks > 0) {
       for (const Message& message : Heard()) heard += message.json;
       if (std::chrono::steady_clock::now() > end) throw std::runtime_error("not said: " + last);
       std::this_thread::yield();

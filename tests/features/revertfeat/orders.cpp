@@ -49,27 +49,35 @@ TEST_F(Orders, AreGivenUpBeforeTheDriveIsAsked) {
   EXPECT_EQ(Mode(), 4);
 }
 
-// Its owner has cancelled, found the password, removed it, or had the drive elsewhere. Only then it
-// isn't reset.
+// Its owner has cancelled, found the password, removed it, had the drive elsewhere, or set it up
+// after an earlier reset. Only then it isn't reset.
 TEST_F(Orders, AreGivenUpDuringTheDownload) {
+  const std::string locked = "mode=4 password=forgotten", found = "mode=3 password=found";
+  const auto becomes = [](const std::string& state) {
+    return [=] { Macctl("drive usb-nvme " + state); };
+  };
   const struct {
+    std::string before;
     std::function<void()> meanwhile;
     int mode;
-  } cases[] = {{[&] { Do(kCancel); }, 4},
-               {[] { Macctl("drive usb-nvme mode=3 password=found"); }, 3},
-               {[] { Macctl("drive usb-nvme mode=2"); }, 2},
-               {[&] {
+  } cases[] = {{locked, [&] { Do(kCancel); }, 4},
+               {locked, becomes(found), 3},
+               {locked, becomes("mode=2"), 2},
+               {locked,
+                [&] {
                   Macctl("detach usb-nvme");
                   Macctl("attach usb-nvme");
                   host.service.Scan();
                 },
-                4}};
-  for (const auto& [meanwhile, mode] : cases) {
-    Macctl("drive usb-nvme mode=4 password=forgotten");
+                4},
+               {"mode=1", becomes(found), 3}};
+  for (const auto& [before, meanwhile, mode] : cases) {
+    Macctl("drive usb-nvme " + before);
     Do(kCancel);  // of an earlier order
     EXPECT_EQ(Do(kRevert, host.portable), 1);
     host.HearsUntil("RequestToDownload_SArea");
     EXPECT_EQ(Do(kRevert, host.portable), 2) << "one at a time";
+    EXPECT_EQ(host.feature->RequestToCompleteJobToFEATPOLICY(), 2) << "it would be lost";
     host.HearsUntil(kAnswer);
     meanwhile();
     Do(kImage, host.portable);
@@ -79,7 +87,7 @@ TEST_F(Orders, AreGivenUpDuringTheDownload) {
     EXPECT_EQ(Mode(), mode);
   }
 
-  Macctl("drive usb-nvme mode=4 password=forgotten");
+  Macctl("drive usb-nvme " + locked);
   Do(kRevert, host.portable);
   host.HearsUntil("RequestToDownload_SArea");
   Do(kImage, host.portable);

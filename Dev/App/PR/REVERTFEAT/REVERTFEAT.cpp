@@ -28,10 +28,6 @@ int REVERTFEAT::Process(PROrder& order) {
   const auto is = [&](PRPresMsg::Command command) { return order.cmdType == command; };
   if (!is(PRPresMsg::kRevert) && !is(PRPresMsg::kRecover) && !is(PRPresMsg::kRevertAndRecover))
     return Feature::Process(order);
-  if (IsBusy()) {
-    TP_LOG(kModule, Failure, "Another drive is being reset");
-    return Refuse(&order);
-  }
   order.cancelsBefore = cancels_;
   order.reformat = order.reformat && is(PRPresMsg::kRevert);
   order.isForRecovery = is(PRPresMsg::kRevertAndRecover);
@@ -107,11 +103,12 @@ FeatureAnswer REVERTFEAT::DoPSIDRevertForRIRA(PROrder& order) {
   return PRFeatMsg{PRFeatMsg::kNotReverted, PRFeatMsg::kPsidRefused}.ToStr();
 }
 
-std::optional<uint8_t> REVERTFEAT::ModeOf(IPSSD& manager, uint8_t disk) {
+std::optional<bool> REVERTFEAT::IsInUse(IPSSD& manager, uint8_t disk) {
   IPSSD::Status status;
   bool hasFingerprints = false;
-  const int result = manager.GetState(disk, status, hasFingerprints);
-  return result == IPSSD::eResult_Done ? std::optional(status.mode) : std::nullopt;
+  if (manager.GetState(disk, status, hasFingerprints) != IPSSD::eResult_Done) return std::nullopt;
+  return status.mode == ISIL_PortableSSD::eMode_SecurityOff ||
+         status.mode == ISIL_PortableSSD::eMode_Unlocked;
 }
 
 bool REVERTFEAT::IsAccepted(IPSSD& manager, PROrder& order) const {
@@ -119,8 +116,8 @@ bool REVERTFEAT::IsAccepted(IPSSD& manager, PROrder& order) const {
     TP_LOG(kModule, Failure, "Invalid PSID");
     return false;
   }
-  if (ModeOf(manager, order.diskIndex) == ISIL_PortableSSD::eMode_Locked)
-    order.lockedAt = DevicePath(order.diskIndex);
+  if (!IsInUse(manager, order.diskIndex).value_or(false))
+    order.unusedAt = DevicePath(order.diskIndex);
   return true;
 }
 

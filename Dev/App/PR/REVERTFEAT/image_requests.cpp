@@ -24,6 +24,7 @@ FeatureAnswer REVERTFEAT::Ask(PROrder& order, const SAreaInfo* held) {
     message["PR_HASH"] = held->hash;
     message["PR_KEY"] = held->key;
   }
+  order.change = Change();
   {
     const std::lock_guard lock(mutex_);
     awaited_.emplace(std::move(order));

@@ -30,7 +30,8 @@
 
 struct PROrder : PRPresMsg {
   unsigned cancelsBefore = 0;  // a cancel that comes later means this order
-  std::string lockedAt;  // the device path of a drive that was locked when it accepted the PSID
+  std::string unusedAt;  // the device path of a drive that nobody used when it accepted the PSID
+  std::shared_ptr<void> change;  // goes on until the drive is ready
 };
 
 class REVERTFEAT : public Feature<REVERTFEAT, PROrder> {
@@ -51,8 +52,10 @@ class REVERTFEAT : public Feature<REVERTFEAT, PROrder> {
   FeatureAnswer _PerformPSIDRevert(PROrder& order);
   PRFeatMsg RevertInternal(IREVERTLOGIC& logic, const PROrder& order);
   FeatureAnswer DoPSIDRevertForRIRA(PROrder& order);
-  bool IsAccepted(IPSSD& manager, PROrder& order) const;               // the PSID, by the drive
-  static std::optional<uint8_t> ModeOf(IPSSD& manager, uint8_t disk);  // none: it doesn't say
+  bool IsAccepted(IPSSD& manager, PROrder& order) const;  // the PSID, by the drive
+  // Whether somebody may work with the drive: it is unlocked, or has no password. After a reset
+  // that was cut off nobody does. None: it doesn't say.
+  static std::optional<bool> IsInUse(IPSSD& manager, uint8_t disk);
   std::string DevicePath(uint8_t disk) const;
   Loaded<IREVERTLOGIC> LogicFor(uint8_t disk) const;  // for one command; empty: logged
   Owned<IDIComm> Record(uint8_t disk) const;          // null: logged

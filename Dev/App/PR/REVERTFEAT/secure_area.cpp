@@ -135,17 +135,13 @@ PRFeatMsg REVERTFEAT::Run(const Flow& flow, const PRPresMsg& image) {
 }
 
 // Who has found his password during the download works with his drive again, and may have locked it
-// after that, or had it at another computer: it is no longer what he wanted to lose. A reset that
-// was cut off leaves it in one of the first two modes.
+// after that, or had it at another computer: it is no longer what he wanted to lose.
 bool REVERTFEAT::IsGivenUp(IPSSD& manager) const {
   const PROrder& order = *awaited_;
-  if (!order.lockedAt.empty()) {
-    const auto mode = ModeOf(manager, order.diskIndex);
-    const bool isUsable = !mode || *mode == ISIL_PortableSSD::eMode_SecurityOff ||
-                          *mode == ISIL_PortableSSD::eMode_Unlocked;
-    if (isUsable || DevicePath(order.diskIndex) != order.lockedAt) return true;
-  }
-  return IsCancelled(order);
+  const bool isUsedAgain =
+      !order.unusedAt.empty() && (IsInUse(manager, order.diskIndex).value_or(true) ||
+                                  DevicePath(order.diskIndex) != order.unusedAt);
+  return isUsedAgain || IsCancelled(order);  // in this order: the drive may take long to answer
 }
 
 // A locked drive can be opened, too: it shows its secure area.
