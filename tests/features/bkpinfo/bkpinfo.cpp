@@ -46,13 +46,14 @@ TEST_F(BackupFile, ChangesWhatItIsTold) {
   EXPECT_EQ(file.ReadAutoBackupDetails().size(), 1u);
 }
 
-TEST_F(BackupFile, LeavesWhatItCannotRead) {
+TEST_F(BackupFile, PutsADamagedOneAsideWithTheNextChange) {
   for (const std::string text : {"", "[1]", R"({"A":)"}) {
     Write(text);
     EXPECT_TRUE(file.ReadAutoBackupDetails().empty());
-    EXPECT_FALSE(file.WriteAutoBackupDetails("A", 1, false));
-    EXPECT_FALSE(file.RemoveAutoBackupInfoFromFile("A"));
     EXPECT_EQ(Text(), text);
+    EXPECT_TRUE(file.WriteAutoBackupDetails("A", 1, false));
+    EXPECT_EQ(file.ReadAutoBackupDetails().size(), 1u);
+    EXPECT_EQ(ReadWholeFile(path.string() + ".damaged"), text);
   }
   fs::remove_all(path.parent_path());
   EXPECT_FALSE(file.WriteAutoBackupDetails("A", 1, false)) << "the folder is the feature's";

@@ -42,12 +42,16 @@ bool Change(const wchar_t* module, const char* operation, bool create, const cha
     const FileLock lock(file.string() + ".lock");
     std::optional<Json::Value> root = Json::Value(Json::objectValue);
     if (!create || fs::exists(file)) root = ReadRoot(module);
+    const bool isDamaged = !root && ReadWholeFile(file);
+    if (isDamaged) root = Json::Value(Json::objectValue);
     if (!root) {
       TP_LOG_AS(operation, module, Failure, failure);
       return false;
     }
     change(*root);
-    if (lock && ReplaceFile(file, JsonText(*root))) return true;
+    if (lock && (!isDamaged || PutDamagedAside(file)) && ReplaceFile(file, JsonText(*root))) {
+      return true;
+    }
     TP_LOG_AS(operation, module, Failure, "Failed to create backup info file");
     return false;
   });

@@ -31,8 +31,9 @@ class BackupInfoFile {
 
   bool IsThere() const;
 
-  // Both are false when the file can't be read or replaced; it stays as it was then. What else the
-  // file says is kept. Without a time, that of the last backup is kept, too.
+  // Both are false when the file can't be read or replaced; it stays as it was then. One that is
+  // damaged is put aside, and a new one begun. What else the file says is kept. Without a time,
+  // that of the last backup is kept, too.
   bool WriteAutoBackupDetails(const std::string& serialNumber, int frequency,
                               bool isFrequencyReached,
                               std::optional<uint64_t> recentBackupTime = std::nullopt) const;

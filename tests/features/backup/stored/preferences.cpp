@@ -139,16 +139,24 @@ TEST_F(BackupPreferences, RestoreListKeepsEachFolderOnceAndFollowsItsVolume) {
   EXPECT_EQ(Stored(), before) << "the drive isn't known";
 }
 
-TEST_F(BackupPreferences, FileThatCannotBeReadIsLeftAlone) {
+TEST_F(BackupPreferences, DamagedFileIsPutAsideWithTheNextChange) {
   fs::create_directories(file.parent_path());
   for (const std::string text : {"", R"({"S1":{}})", "WzFd" /* [1] */}) {
     std::ofstream(file) << text;
     BRCommon::BACKUP_PREF pref;
     EXPECT_EQ(prefs.GetBackupPref("S1", "", pref), BRPrefMgr::kUnreadable) << text;
-    EXPECT_FALSE(prefs.UpdatePrefFile(Chosen({}), "V1", "S1", 0)) << text;
-    EXPECT_FALSE(prefs.UpdateRecentBkpTime("S1")) << text;
     EXPECT_EQ(ReadWholeFile(file), text);
+    EXPECT_TRUE(prefs.UpdatePrefFile(Chosen({}), "V1", "S1", BRPrefMgr::kCurrentTarget)) << text;
+    EXPECT_EQ(prefs.GetBackupPref("S1", "", pref), BRPrefMgr::kPref) << text;
+    EXPECT_EQ(ReadWholeFile(file.string() + ".damaged"), text);
   }
+}
+
+TEST_F(BackupPreferences, WhatCannotBeReadAtAllIsLeftAlone) {
+  fs::create_directories(file);
+  EXPECT_FALSE(prefs.UpdatePrefFile(Chosen({}), "V1", "S1", 0));
+  EXPECT_FALSE(prefs.AddToRestoreList("S1", "V1", {{"/a", "", ""}}));
+  EXPECT_TRUE(fs::is_directory(file));
 }
 
 // Commands and runs change the file at the same time.

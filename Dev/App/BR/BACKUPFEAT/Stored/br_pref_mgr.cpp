@@ -84,6 +84,8 @@ bool Change(const char* operation, const std::string& serialNumber,
     const fs::path file = GetPrefFilePath();
     const FileLock lock(file.string() + ".lock");
     std::optional<Json::Value> root = ReadPrefFile(file);
+    const bool isDamaged = !root && ReadWholeFile(file);
+    if (isDamaged) root = Json::Value(Json::objectValue);
     if (!root) {
       LogUnreadable(operation);
       return false;
@@ -93,17 +95,17 @@ bool Change(const char* operation, const std::string& serialNumber,
     change(drive);
     if (drive == before) return true;
     (*root)[serialNumber] = drive;
-    if (lock && WritePrefFile(file, *root)) return true;
+    if (lock && (!isDamaged || PutDamagedAside(file)) && WritePrefFile(file, *root)) return true;
     TP_LOG_AS(operation, kModule, Failure, "Failed to create backup preference file");
     return false;
   });
 }
 
 // The same for the folders that can be restored from one of its volumes.
-void ChangeRestoreList(const char* operation, const std::string& serialNumber,
+bool ChangeRestoreList(const char* operation, const std::string& serialNumber,
                        const std::string& volume,
                        const std::function<void(std::vector<PATH_INFO>&)>& change) {
-  Change(operation, serialNumber, [&](Json::Value& drive) {
+  return Change(operation, serialNumber, [&](Json::Value& drive) {
     std::vector<PATH_INFO> folders;
     ReadJson(std::as_const(drive)["VOLUMES"][volume]["RESTORE_LIST"], folders);
     const std::vector<PATH_INFO> before = folders;
@@ -215,9 +217,9 @@ std::vector<BRCommon::RESTORE_INFO> BRPrefMgr::GetRestoreListForCurrentVolume(
   });
 }
 
-void BRPrefMgr::AddToRestoreList(const std::string& serialNumber, const std::string& volume,
+bool BRPrefMgr::AddToRestoreList(const std::string& serialNumber, const std::string& volume,
                                  const std::vector<PATH_INFO>& added) const {
-  ChangeRestoreList(__func__, serialNumber, volume, [&](std::vector<PATH_INFO>& folders) {
+  return ChangeRestoreList(__func__, serialNumber, volume, [&](std::vector<PATH_INFO>& folders) {
     for (const PATH_INFO& folder : added) {
       if (std::find(folders.begin(), folders.end(), folder) == folders.end()) {
         folders.push_back(folder);

@@ -6,7 +6,8 @@
 //                       "VOLUMES":{"<volume UUID>":{"BACKUP_INFO":{...},"RESTORE_LIST":[{...}]}}}}
 //
 // A reader always finds a whole file, and changes follow each other, so any thread may call.
-// Nothing throws. A file that can't be read is never replaced.
+// Nothing throws. A file that can't be read is never replaced. One that is damaged is put aside
+// with the next change, and a new one begun.
 
 #pragma once
 
@@ -56,8 +57,9 @@ class BRPrefMgr {
   std::vector<BRCommon::RESTORE_INFO> GetRestoreListForCurrentVolume(
       const std::string& serialNumber, const std::string& volume) const;
 
-  // Each folder is listed once; the one that was there first keeps its bookmark.
-  void AddToRestoreList(const std::string& serialNumber, const std::string& volume,
+  // Each folder is listed once; the one that was there first keeps its bookmark. False: they aren't
+  // listed.
+  bool AddToRestoreList(const std::string& serialNumber, const std::string& volume,
                         const std::vector<PATH_INFO>& folders) const;
 
   // The first one with this path, and this UUID if `folder` has one.
