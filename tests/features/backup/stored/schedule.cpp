@@ -73,6 +73,18 @@ TEST_F(BackupSchedule, DrivesAreDueAfterAWholePeriodAndToldOfOnce) {
   EXPECT_THAT(Due(), ElementsAre("soon"));
 }
 
+TEST_F(BackupSchedule, AClockThatWasWrongPutsNoBackupOffForYears) {
+  constexpr uint64_t kYears = kNow + 36 * kMonth;
+  ASSERT_TRUE(file.WriteAutoBackupDetails("stored", 1, false, kYears));
+  scheduler.StartThread();
+  scheduler.RegisterDevice("known", {kYears, BACKUP_FREQUENCY_WEEKLY});
+  EXPECT_EQ(file.ReadAutoBackupDetails()["stored"].recentBackupTime, kNow)
+      << "each start would begin a new week";
+  control::AdvanceClock(seconds(kWeek));
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+  EXPECT_THAT(Due(), ElementsAre("known", "stored"));
+}
+
 TEST_F(BackupSchedule, LastRegistrationCounts) {
   scheduler.StartThread();
   scheduler.RegisterDevice("A", {kNow - kWeek + 60, BACKUP_FREQUENCY_WEEKLY});

@@ -15,11 +15,14 @@ constexpr wchar_t kModule[] = L"BACKUPFEAT";
 // The user may set the clock at any time.
 constexpr hours kLook{1};
 
-// Negative or 0: it is due. A last backup in the future isn't long ago.
+uint64_t Now() {
+  return std::chrono::duration_cast<seconds>(mac::Now().time_since_epoch()).count();
+}
+
+// Negative or 0: it is due.
 seconds TimeLeft(const DeviceBackupInfo& backup) {
   const hours period(24 * (backup.frequency == BACKUP_FREQUENCY_WEEKLY ? 7 : 30));
-  const auto now = std::chrono::duration_cast<seconds>(mac::Now().time_since_epoch());
-  return seconds(static_cast<int64_t>(backup.recentBkpTime)) + period - now;
+  return seconds(static_cast<int64_t>(backup.recentBkpTime - Now())) + period;
 }
 
 bool IsScheduled(eBACKUP_FREQUENCY frequency) {
@@ -38,8 +41,14 @@ BKPScheduler::~BKPScheduler() {
 }
 
 void BKPScheduler::StartThread() {
-  for (const auto& [serialNumber, backup] : BackupInfoFile(kModule).ReadAutoBackupDetails()) {
+  const BackupInfoFile file(kModule);
+  const uint64_t now = Now();
+  for (const auto& [serialNumber, backup] : file.ReadAutoBackupDetails()) {
     if (backup.isFrequencyReached) continue;
+    // Stored, too, or each start would begin a new period.
+    if (backup.recentBackupTime > now) {
+      file.WriteAutoBackupDetails(serialNumber, backup.frequency, false, now);
+    }
     RegisterDevice(serialNumber,
                    {backup.recentBackupTime, static_cast<eBACKUP_FREQUENCY>(backup.frequency)});
   }
@@ -49,7 +58,7 @@ void BKPScheduler::StartThread() {
 void BKPScheduler::RegisterDevice(const std::string& serialNumber, const DeviceBackupInfo& backup) {
   if (!IsScheduled(backup.frequency)) return DeregisterDevice(serialNumber);
   std::lock_guard lock(mutex_);
-  drives_[serialNumber] = backup;
+  drives_[serialNumber] = {std::min(backup.recentBkpTime, Now()), backup.frequency};
   hasChanged_ = true;
   changed_.notify_all();
 }
@@ -76,6 +85,8 @@ BKPScheduler::Drives BKPScheduler::TakeDue() {
   Drives due;
   for (auto next = drives_.begin(); next != drives_.end();) {
     const auto drive = next++;
+    // The clock may have been set back since.
+    drive->second.recentBkpTime = std::min(drive->second.recentBkpTime, Now());
     if (TimeLeft(drive->second) <= seconds(0)) due.insert(drives_.extract(drive));
   }
   return due;

@@ -1,7 +1,8 @@
 // Watches for which drives an automatic backup is due.
 //
 // A drive that is due is told of once and then forgotten, until it is registered again: after its
-// next backup, or with new settings. Any thread may call.
+// next backup, or with new settings. A clock that was wrong puts no backup off for years: one that
+// was made in the future counts as made now. Any thread may call.
 
 #pragma once
 
