@@ -57,10 +57,23 @@ struct Backup : testing::Test {
     Order(1, command);
     return product.Says(1);
   }
-  // Another user interface asks about another drive, and somebody looks for new ones.
-  void OthersGoOn() {
-    EXPECT_EQ(Describe(IndexOf("system"), 0)["ERR_TYPE"], 0);
+  // Another user interface asks about another drive, and somebody looks for new ones. Meanwhile the
+  // run comes to its end: the error in its answer.
+  int EndsBesideOthers(int run) {
+    Json::Value command;
+    command["BR_DISK_INDEX"] = IndexOf("system");
+    command["BR_OPR_TYPE"] = 0;
+    Order(1, command);
     product.Send("refresh");
+    std::map<int, int> errors;  // in whichever order they answer
+    while (errors.size() < 2) {
+      const Json::Value answer = product.Says();
+      if (!answer.isObject()) return -1;
+      const int type = answer["RESP_TYPE"].asInt();
+      if (type == 1 || type == run) errors[type] = answer["ERR_TYPE"].asInt();
+    }
+    EXPECT_EQ(errors[1], 0);
+    return errors[run];
   }
 
   Json::Value Chosen(const std::vector<PATH_INFO>& folders) {
@@ -71,6 +84,17 @@ struct Backup : testing::Test {
     Json::Value command = pref.MakeJson();
     command["BR_DISK_INDEX"] = IndexOf("sata");
     return command;
+  }
+
+  bool IsDue() {
+    product.Send("giveAutoBackupDueStatus");
+    return !product.Hears("giveAutoBackupDue_Resp")["result"].empty();
+  }
+  // As the user interface does when it is told that one is due.
+  void OrderAutomatic() {
+    Json::Value command;
+    command["BR_DISK_INDEX"] = IndexOf("sata");
+    Order(6, command);
   }
 
   Product product{Product::kAlone, {"system", "sata"}, "BR"};
@@ -88,14 +112,12 @@ TEST_F(Backup, BringsBackWhatIsLostAndOnlyTheChosenOneOfTheChangedFiles) {
   const auto backUp = [&] {
     Order(5, chosen);
     EXPECT_EQ(product.Says(3)["ERR_TYPE"], 0);
-    OthersGoOn();
-    EXPECT_EQ(product.Says(6)["ERR_TYPE"], 0);
+    EXPECT_EQ(EndsBesideOthers(6), 0);
   };
   backUp();
   Write(folder / "changed", "second");
   Write(folder / "added", "second");
   fs::remove(folder / "deleted");
-  OthersGoOn();
   backUp();
 
   for (const char* name : {"changed", "chosen"}) Write(folder / name, "spoilt!");
@@ -107,7 +129,6 @@ TEST_F(Backup, BringsBackWhatIsLostAndOnlyTheChosenOneOfTheChangedFiles) {
   Json::Value list = product.Says(15);
   ASSERT_EQ(list["RESTORE_INFO"].size(), 1) << list;
   EXPECT_EQ(list["RESTORE_INFO"][0]["RESTORE_FILE_COUNT"], 4);
-  OthersGoOn();
 
   command["PHYSICAL_DRIVE_NUMBER"] = NumberOf("sata");
   command["RESTORE_INFO"] = list["RESTORE_INFO"];
@@ -117,8 +138,7 @@ TEST_F(Backup, BringsBackWhatIsLostAndOnlyTheChosenOneOfTheChangedFiles) {
   }
   Order(11, command);
   EXPECT_EQ(product.Says(16)["ERR_TYPE"], 0);
-  OthersGoOn();
-  EXPECT_EQ(product.Says(17)["ERR_TYPE"], 0);
+  EXPECT_EQ(EndsBesideOthers(17), 0);
   EXPECT_EQ(Read(folder / "changed"), "spoilt!");
   EXPECT_EQ(Read(folder / "chosen"), "first");
   EXPECT_EQ(Read(folder / "added"), "second");
@@ -130,31 +150,61 @@ TEST_F(Backup, ThatIsDueStaysDueUntilItIsMade) {
   WriteLarge(folder / "film");
   Order(7, Chosen({{folder, "", ""}}));
   EXPECT_EQ(product.Says(11)["ERR_TYPE"], 0);
-  const auto isDue = [&] {
-    product.Send("giveAutoBackupDueStatus");
-    return !product.Hears("giveAutoBackupDue_Resp")["result"].empty();
-  };
-  EXPECT_FALSE(isDue());
+  EXPECT_FALSE(IsDue());
   control::AdvanceClock(kWeek);
   product.Hears("autoBackupDue");
-  EXPECT_TRUE(isDue());
+  EXPECT_TRUE(IsDue());
 
-  Json::Value automatic;
-  automatic["BR_DISK_INDEX"] = IndexOf("sata");
-  Order(6, automatic);
+  OrderAutomatic();
   product.Says(13);
   Order(9);
   EXPECT_EQ(product.Says(9)["ERR_TYPE"], 6);
-  EXPECT_TRUE(isDue());
+  EXPECT_TRUE(IsDue());
   product.Restart();
-  EXPECT_TRUE(isDue());
+  EXPECT_TRUE(IsDue());
 
-  Order(6, automatic);
+  OrderAutomatic();
   EXPECT_EQ(product.Says(7)["ERR_TYPE"], 0);
-  EXPECT_FALSE(isDue());
+  EXPECT_FALSE(IsDue());
   control::AdvanceClock(kWeek);
   product.Hears("autoBackupDue");
-  EXPECT_TRUE(isDue());
+  EXPECT_TRUE(IsDue());
+}
+
+// A file that nobody can read, and a folder that can't be listed at the first attempt.
+TEST_F(Backup, SaysWhatItHasLeftOutAndIsMadeAgainInAWeek) {
+  const fs::path folder = MountPoint("Extra") / "texts";
+  Write(folder / "letter", "text");
+  Write(folder / "inner/page", "more");
+  fs::create_symlink("/proc/self/mem", folder / "film");
+  setenv("LD_PRELOAD", FILE_FAULTS, 1);
+  setenv("MAC_FILE_FAULT", ("list:1:5:" + (folder / "inner").string()).c_str(), 1);
+  product.Restart();
+  unsetenv("LD_PRELOAD");
+  unsetenv("MAC_FILE_FAULT");
+
+  Order(7, Chosen({{folder, "", ""}}));
+  EXPECT_EQ(product.Says(11)["ERR_TYPE"], 0);
+  const auto answerInAWeek = [&] {
+    EXPECT_FALSE(IsDue());
+    control::AdvanceClock(kWeek);
+    product.Hears("autoBackupDue");
+    OrderAutomatic();
+    EXPECT_EQ(product.Says(14)["ERR_TYPE"], 0);
+    return EndsBesideOthers(7);
+  };
+  const auto copies = [&] {
+    std::set<std::string> names;
+    for (const auto& entry : fs::recursive_directory_iterator(MountPoint("Store"))) {
+      if (entry.is_regular_file()) names.insert(entry.path().filename());
+    }
+    return names;
+  };
+  EXPECT_EQ(answerInAWeek(), 2);
+  EXPECT_EQ(copies(), (std::set<std::string>{".volume", "TalBRDB", "letter"}));
+  fs::remove(folder / "film");
+  EXPECT_EQ(answerInAWeek(), 0);
+  EXPECT_EQ(copies(), (std::set<std::string>{".volume", "TalBRDB", "letter", "page"}));
 }
 
 TEST_F(Backup, KeepsNobodyWaitingAndEndsWhenItIsTold) {

@@ -82,7 +82,6 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
   void Push(const BRFeatMsg& answer, bool visible) override { Notify(answer.ToStr(), visible); }
   bool SetBasicDeviceInfo(unsigned diskIndex, Drive& drive) override;
   void ScheduleNextBackup(const std::string& serialNumber, const DeviceBackupInfo& backup) override;
-  void EndSchedule(const std::string& serialNumber) override;
   bool MakeRestoreList(unsigned diskIndex, unsigned restoreDiskIndex, RestoreMgr& restore,
                        std::vector<BRCommon::RESTORE_INFO>& folders) override;
 

@@ -154,12 +154,13 @@ std::vector<BRCommon::BACKUP_PREF> BACKUPFEAT::ChosenVolumes(ICPLDisk& disk, con
 BRFeatMsg::Error BACKUPFEAT::GetBackupFoldersSizeInfo(
     ICPLDisk& disk, const std::string& serialNumber, const BRCommon::BACKUP_INFO& chosen,
     std::vector<BRFeatMsg::FOLDER_INFO>& folders) {
-  const std::vector<PATH_INFO>& sources = chosen.backupFolderInfo.srcFolderList;
+  std::vector<PATH_INFO> sources = chosen.backupFolderInfo.srcFolderList;
   if (sources.empty() || chosen.targetVolInfo.path.empty()) return BRFeatMsg::kDone;
   const std::optional<BackupTarget> target = FindTarget(disk, chosen.targetVolInfo);
   if (!target) return BRFeatMsg::kDone;
   const VolumeFolders copies(
       *target, prefs_.GetRestoreListForCurrentVolume(serialNumber, target->volumeGuid));
+  TakeVolumesInPlace(disk, sources);
   std::map<std::string, bool> locked;
   for (const PATH_INFO& folder : sources) {
     const auto [volume, isNew] = locked.try_emplace(folder.volGuid);

@@ -43,9 +43,8 @@ BRFeatMsg::Error BACKUPFEAT::DoAutoBackup(const BRPresMsg& request, BRFeatMsg&) 
   Drive drive;
   if (!SetBasicDeviceInfo(request.diskIndex, drive)) return BRFeatMsg::kAutoBackupOffline;
   const Owned<ICPLDisk> disk = DiskObject(Platform());
-  std::vector<Pref> prefs = ChosenVolumes(*disk, drive);
-  const auto isUnusable = [&](Pref pref) { return !GetValidPathFromPref(*disk, pref); };
-  prefs.erase(std::remove_if(prefs.begin(), prefs.end(), isUnusable), prefs.end());
+  // Also locked ones: the run says what it has left out.
+  const std::vector<Pref> prefs = ChosenVolumes(*disk, drive);
   if (prefs.empty()) return BRFeatMsg::kFailed;
   runs_.Start(
       BackupOrder{BRFeatMsg::BR_RESP_AUTO_BACKUP, request.diskIndex, drive.serialNum, prefs});
@@ -68,9 +67,8 @@ bool BACKUPFEAT::MakeRestoreList(unsigned diskIndex, unsigned restoreDiskIndex, 
   if (!SetBasicDeviceInfo(diskIndex, backups)) return false;
   if (!SetBasicDeviceInfo(restoreDiskIndex, restored)) return false;
   for (const std::string& volume : restore.GetVolumeGUIDs(backups.volInfoList)) {
-    const auto stored = prefs_.GetRestoreListForCurrentVolume(backups.serialNum, volume);
-    const auto outer = restore.FilterEligibleRestorePaths(backups.serialNum, volume, stored);
-    folders.insert(folders.end(), outer.begin(), outer.end());
+    const auto onVolume = restore.FoldersOn(backups.serialNum, volume);
+    folders.insert(folders.end(), onVolume.begin(), onVolume.end());
   }
   if (folders.empty()) return true;
 

@@ -87,10 +87,6 @@ void BACKUPFEAT::ScheduleNextBackup(const std::string& serialNumber,
   ResetAutoBackupStatusInSVC(serialNumber);
 }
 
-void BACKUPFEAT::EndSchedule(const std::string& serialNumber) {
-  scheduler_.DeregisterDevice(serialNumber);
-}
-
 // Each drive stays due in the file until a backup has succeeded, also over a restart.
 void BACKUPFEAT::OnAutoBackupDueCallback(const BKPScheduler::Drives& due) {
   Json::Value serialNumbers(Json::arrayValue);

@@ -12,6 +12,14 @@ FileInfo Parse(const Json::Value& json) {
 
 }  // namespace
 
+FileInfo FileInfo::Of(const struct stat& file) {
+  FileInfo info;
+  info.size = static_cast<uint64_t>(file.st_size);
+  info.modifiedTime = FileTime(std::chrono::seconds(file.st_mtim.tv_sec) +
+                               std::chrono::microseconds(file.st_mtim.tv_nsec / 1000));
+  return info;
+}
+
 Json::Value FileChange::MakeJson() const {
   Json::Value info;
   info["SIZE"] = Json::UInt64(fileInfo.size);

@@ -12,6 +12,7 @@
 #pragma once
 
 #include <json/json.h>
+#include <sys/stat.h>
 
 #include <chrono>
 #include <cstdint>
@@ -24,6 +25,8 @@
 using FileTime = std::chrono::time_point<std::chrono::system_clock, std::chrono::microseconds>;
 
 struct FileInfo {
+  static FileInfo Of(const struct stat& file);
+
   uint64_t size = 0;
   FileTime modifiedTime;
   std::string originalFileName;  // these two are empty but for items of the media library

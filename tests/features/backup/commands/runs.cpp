@@ -1,5 +1,7 @@
 // Commands that start backups and restores.
 
+#include <algorithm>
+
 #include "tests/features/backup/commands/feature.h"
 
 TEST_F(BackupFeature, RefusesWhatCannotBeBackedUp) {
@@ -37,4 +39,24 @@ TEST_F(BackupFeature, RefusesWhatCannotBeBackedUp) {
   EXPECT_EQ(modules->SendP2FMessage(product::FeatureId("BR"), "no JSON"), 1);
   EXPECT_EQ(Says(20)["ERR_TYPE"], 0);
   EXPECT_TRUE(HasSaidAll());
+}
+
+TEST_F(BackupFeature, LockedVolumeKeepsNoOtherFromItsBackup) {
+  const fs::path folder = MountPoint("Store") / "texts";
+  Write(folder / "a.txt", "text");
+  for (const char* target : {"Work", "Notes"}) {
+    Send(7, Chosen("usb-nvme", Volume(target), {{folder, "", ""}}));
+    EXPECT_EQ(Says(11)["ERR_TYPE"], 0);
+  }
+  const fs::path notes = MountPoint("Notes");
+  Macctl("volume " + Volume("Work").path + " encrypted=1 locked=1");
+  Json::Value automatic;
+  automatic["BR_DISK_INDEX"] = NumberOf("usb-nvme");
+  Send(6, automatic);
+  EXPECT_EQ(Says(14)["ERR_TYPE"], 0);
+  Says(13);
+  EXPECT_EQ(Says(7)["ERR_TYPE"], 2);
+  const fs::recursive_directory_iterator copies(notes);
+  EXPECT_TRUE(
+      std::any_of(copies, {}, [](const auto& copy) { return copy.path().filename() == "a.txt"; }));
 }

@@ -103,3 +103,34 @@ TEST_F(BackupSettings, DueBackupStaysDueUntilItIsMadeOrGivenUp) {
   control::AdvanceClock(kWeek);
   EXPECT_EQ(TellsService("autoBackupDue")["result"][0], drive);
 }
+
+TEST_F(BackupSettings, BackupThatTheUserOrdersCountsAsTheLastOne) {
+  Write(folder / "a.txt", "text");
+  const Json::Value chosen = Chosen("sata", Volume("Store"), {{folder, "", ""}});
+  for (int week = 0; week < 2; ++week) {
+    Send(4, chosen);
+    EXPECT_EQ(Says(3)["ERR_TYPE"], 0);
+    EXPECT_EQ(Says(5)["ERR_TYPE"], 0);
+    EXPECT_EQ(Scheduled(), "1");
+    control::AdvanceClock(kWeek);
+    EXPECT_EQ(TellsService("autoBackupDue")["result"][0], SerialOf("sata"));
+    EXPECT_EQ(Scheduled(), "1 due");
+  }
+}
+
+// Another card may be in its place only this once.
+TEST_F(BackupSettings, ChosenVolumeStaysChosenWhenAnotherIsInItsPlace) {
+  Write(folder / "a.txt", "text");
+  const PATH_INFO work = Volume("Work");
+  ASSERT_EQ(Apply(BACKUP_METHOD_AUTO, BACKUP_FREQUENCY_WEEKLY), 0);
+  ASSERT_EQ(Diskutil({"eraseVolume", "APFS", "Work", work.path}).status, 0);
+  Write(folder / "b.txt", "more");
+  Json::Value home;
+  home["BR_DISK_INDEX"] = NumberOf("sata");
+  home["BR_OPR_TYPE"] = 0;
+  Send(1, home);
+  const Json::Value answer = Says(1);
+  const Json::Value& chosen = answer["BACKUP_PREF"]["BACKUP_INFO"]["BACKUP_FOLDER_INFO"];
+  EXPECT_EQ(chosen["SRC_FOLDER_LIST"][0]["VOL_GUID"], work.volGuid);
+  EXPECT_EQ(answer["FOLDER_INFO_FOR_HOME"][0]["FILE_SIZE_INFO"]["TOTAL_FOLDER_SIZE"], 4);
+}

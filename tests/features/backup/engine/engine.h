@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <condition_variable>
 #include <fstream>
 #include <functional>
@@ -56,7 +57,6 @@ class PlayedFeature : public IRunFeature {
   void ScheduleNextBackup(const std::string& serialNumber, const DeviceBackupInfo&) override {
     scheduled.insert(serialNumber);
   }
-  void EndSchedule(const std::string& serialNumber) override { scheduled.erase(serialNumber); }
 
   bool MakeRestoreList(unsigned target, unsigned source, RestoreMgr& restore,
                        std::vector<BRCommon::RESTORE_INFO>& folders) override {
@@ -70,9 +70,8 @@ class PlayedFeature : public IRunFeature {
       }
     }
     for (const std::string& volume : restore.GetVolumeGUIDs(drives[target].volInfoList)) {
-      const auto listed = BRPrefMgr().GetRestoreListForCurrentVolume(kSerial, volume);
-      const auto eligible = restore.FilterEligibleRestorePaths(kSerial, volume, listed);
-      folders.insert(folders.end(), eligible.begin(), eligible.end());
+      const auto onVolume = restore.FoldersOn(kSerial, volume);
+      folders.insert(folders.end(), onVolume.begin(), onVolume.end());
     }
     const bool isMade =
         restore.ValidateAndGetRestoreInformation(folders, drives[target], drives[source], others);
@@ -168,9 +167,16 @@ class BackupEngine : public testing::Test {
     return list;
   }
 
-  BRFeatMsg Restore(unsigned to, const List& list) {
+  // All that can be restored, as a user interface offers it.
+  BRFeatMsg Restore(unsigned to, List list) {
+    std::vector<BRCommon::RESTORE_INFO>& folders = list.folders;
+    folders.erase(std::remove_if(folders.begin(), folders.end(),
+                                 [](const auto& folder) {
+                                   return folder.restoreVolumeStatus != RESTORE_POSSIBLE;
+                                 }),
+                  folders.end());
     BackupMgr runs(feature);
-    runs.Start(RestoreOrder{kSata, to, list.folders, list.modified});
+    runs.Start(RestoreOrder{kSata, to, folders, list.modified});
     return feature.Await().at(0);
   }
 

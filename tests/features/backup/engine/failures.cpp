@@ -80,8 +80,8 @@ INSTANTIATE_TEST_SUITE_P(With, FailedCalls,
                                          FileError{"close", 1, ENOSPC, BRFeatMsg::kNoSpaceLeft},
                                          FileError{"mkdir", 1, ENOSPC, BRFeatMsg::kNoSpaceLeft},
                                          FileError{"mkdir", 1, EROFS, BRFeatMsg::kVolumeLocked},
-                                         FileError{"write", 1, EFBIG, BRFeatMsg::kDone},
-                                         FileError{"write", 1, EIO, BRFeatMsg::kDone}),
+                                         FileError{"write", 1, EFBIG, BRFeatMsg::kFailed},
+                                         FileError{"write", 1, EIO, BRFeatMsg::kFailed}),
                          [](const auto& call) {
                            return call.param.kind + std::to_string(call.param.error);
                          });
@@ -141,7 +141,7 @@ TEST_F(Failures, NoFolderIsMadeInPlaceOfADrive) {
   for (const Tree from : {Tree::kOriginals, Tree::kCopies}) {
     std::atomic<bool> stop{false};
     RunProgress progress(stop, [](const BRFeatMsg&) {});
-    FileCopy copy(*disk, progress, from, {card_.mountPoint, ""}, {root, ""});
+    FileCopy copy(*disk, progress, from, {card_.mountPoint, ""}, {root, ""}, [](FileChange&&) {});
     EXPECT_FALSE(copy.Open(folder_, copy_));
     EXPECT_EQ(progress.Reason(), BRFeatMsg::kInaccessible);
     EXPECT_FALSE(fs::exists(store_.mountPoint));

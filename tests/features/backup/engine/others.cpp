@@ -32,11 +32,14 @@ void LinkOfAStranger(const fs::path& to, const fs::path& link) {
   ASSERT_EQ(lchown(link.c_str(), kStranger, kStranger), 0);
 }
 
-// The stranger's link takes the place of a file or folder, or gives it back.
+// The stranger's link takes the place of a file or folder for a moment.
 void Swap(const fs::path& place, const fs::path& to) {
   const fs::path link = place.parent_path() / ("." + place.filename().string());
   if (symlink(to.c_str(), link.c_str()) == 0) lchown(link.c_str(), kStranger, kStranger);
-  renameat2(AT_FDCWD, place.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+  for (const int pause : {50, 150}) {
+    renameat2(AT_FDCWD, place.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+    std::this_thread::sleep_for(std::chrono::microseconds(pause));
+  }
 }
 
 // That begin with this text, in the folder and all below it.
@@ -47,7 +50,7 @@ long FilesWith(const std::string& text, const fs::path& folder) {
   });
 }
 
-mode_t RightsOf(const fs::path& path) {
+int RightsOf(const fs::path& path) {
   struct stat state {};
   stat(path.c_str(), &state);
   return state.st_mode & 0777;
@@ -185,24 +188,27 @@ TEST_F(Others, NothingComesBackIntoHiddenFolders) {
   EXPECT_TRUE(fs::is_empty(Home() / agents));
 }
 
-TEST_F(Others, WhatComesBackWithoutRightsIsForItsOwnerAlone) {
-  const fs::path folders[] = {documents_ / "diary", Home() / "Public/news"};
-  for (const fs::path& folder : folders) {
+TEST_F(Others, NobodyElseGetsRightsByWayOfABackup) {
+  const fs::path diary = documents_ / "diary", news = Home() / "Public/news";
+  const auto comesBack = [&](const fs::path& folder, const Volume& volume, bool knowsRights) {
+    fs::remove_all(Root(store_));
     Write(folder / "page", "text");
-    fs::permissions(folder / "page", fs::perms::owner_read);
-    ASSERT_EQ(BackUpFolder(folder).errType, BRFeatMsg::kDone);
-    EXPECT_EQ(RightsOf(CopyOf(folder) / "page"), 0400) << "a volume may know them";
-    // As exFAT shows all files.
-    for (const fs::path& copy : {CopyOf(folder), CopyOf(folder) / "page"}) {
-      fs::permissions(copy, fs::perms(0755));
+    fs::permissions(folder, fs::perms(0750));
+    fs::permissions(folder / "page", fs::perms(0640));
+    EXPECT_EQ(BackUp(volume, {{folder, "", ""}}).errType, BRFeatMsg::kDone);
+    const fs::path copy = Root(volume).string() + folder.string();
+    EXPECT_EQ(RightsOf(copy), 0750);
+    EXPECT_EQ(RightsOf(copy / "page"), 0640);
+    for (const fs::path& each : {copy, copy / "page"}) {
+      if (!knowsRights) fs::permissions(each, fs::perms(0755));  // as exFAT shows all files
     }
     fs::remove_all(folder);
-  }
-  EXPECT_EQ(Restore(kSystem, Listed(kSystem)).errType, BRFeatMsg::kDone);
-  EXPECT_EQ(RightsOf(folders[0]), 0700);
-  EXPECT_EQ(RightsOf(folders[0] / "page"), 0700);
-  EXPECT_EQ(RightsOf(folders[1]), 0755);
-  EXPECT_EQ(RightsOf(folders[1] / "page"), 0755);
+    EXPECT_EQ(Restore(kSystem, Listed(kSystem)).errType, BRFeatMsg::kDone);
+    return std::pair(RightsOf(folder), RightsOf(folder / "page"));
+  };
+  EXPECT_EQ(comesBack(diary, store_, false), std::pair(0700, 0700)) << "for its owner alone";
+  EXPECT_EQ(comesBack(news, store_, false), std::pair(0755, 0755)) << "it is public";
+  EXPECT_EQ(comesBack(diary, Named("Photos"), true), std::pair(0750, 0640));
 }
 
 // A checked path leads elsewhere a moment later.
@@ -224,7 +230,6 @@ TEST_F(Others, SwappedLinksAreNotFollowedEither) {
     while (!ends) {
       for (const fs::path& place : {inner, copy, Root(store_)}) Swap(place, bait);
       Swap(letters / "theirs", bait / "7");
-      std::this_thread::sleep_for(std::chrono::microseconds(200));
     }
   });
   for (int round = 0; round < 5; ++round) {

@@ -113,6 +113,9 @@ TEST_F(BackupEngine, ANewNameWithAnUnchangedCopyAndRecordIsNotCopied) {
     return !changes.files.empty();
   };
   EXPECT_FALSE(isTaken(file.size, file.modifiedTime));
+  Write(copy / "a", "cut");
+  EXPECT_TRUE(isTaken(file.size, file.modifiedTime)) << "the copy isn't whole";
+  Write(copy / "a", "text");
   EXPECT_TRUE(isTaken(file.size, file.modifiedTime + std::chrono::seconds(1)));
   EXPECT_TRUE(isTaken(file.size + 1, file.modifiedTime));
   fs::remove(copy / "a");
@@ -146,6 +149,42 @@ TEST_F(BackupEngine, ALinkOnTheTargetLeadsNoCopyOutOfTheBackup) {
   fs::create_directory_symlink(card.mountPoint / "elsewhere", copy / "sub");
   BackUp(store, {{folder, "", ""}});
   EXPECT_EQ(Read(card.mountPoint / "elsewhere/a"), "somebody's");
+}
+
+// The second one a moment after the first was copied.
+TEST_F(BackupEngine, AnEditOfEqualLengthIsCopied) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path file = card.mountPoint / "2023/a", copy = Root(store).string() + file.string();
+  const auto writeAt = [&](const char* text, int milliseconds) {
+    Write(file, text);
+    fs::last_write_time(file, fs::file_time_type(std::chrono::milliseconds(milliseconds)));
+    BackUp(store, {{file.parent_path(), "", ""}});
+    return Read(copy);
+  };
+  EXPECT_EQ(writeAt("one", 10500), "one");
+  EXPECT_EQ(writeAt("two", 10530), "two");
+  EXPECT_EQ(writeAt("3rd", 11000), "3rd");
+  EXPECT_EQ(writeAt("4th", 12500), "3rd") << "times in whole seconds may be rounded";
+}
+
+// The last calls make sure of it, also when nothing is new.
+TEST_F(BackupEngine, ARunEndsWhenAllHasReachedTheDisk) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path folder = card.mountPoint / "2023";
+  Write(folder / "a", "text");
+  const auto synced = [] {
+    const std::vector<mac::Value> records = control::Records("sync");
+    return records.empty() ? "" : records.back()["path"].asString();
+  };
+  BackUp(store, {{folder, "", ""}});
+  const size_t before = control::Records("sync").size();
+  Write(folder / "a", "other text");
+  BackUp(store, {{folder, "", ""}});
+  EXPECT_GT(control::Records("sync").size(), before);
+  EXPECT_EQ(synced(), store.mountPoint);
+  Write(folder / "a", "spoilt");
+  Restore(kCard, Listed(kCard));
+  EXPECT_EQ(synced(), card.mountPoint);
 }
 
 // Two volumes of the drive have backups of the folder.

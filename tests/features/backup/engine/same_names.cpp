@@ -3,6 +3,7 @@
 #include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
 #include "tests/features/backup/engine/engine.h"
 #include "tests/support/file_faults.h"
+#include "tests/support/programs.h"
 
 namespace {
 
@@ -68,11 +69,14 @@ TEST_F(SameNames, EachFileGoesBackToItsOwnVolume) {
   EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
   ExpectOwnCopies();
 
+  // What is mounted in the card's place is backed up as what it is.
   Mount({"usb-sata"});
-  EXPECT_EQ(BackUp(store_, {chosen_[0]}).errType, BRFeatMsg::kInaccessible) << "it is another one";
-  EXPECT_EQ(BackUp(store_, {chosen_[1]}).errType, BRFeatMsg::kDone);
+  Write(Folder(portable_) / "2.jpg", "portable, too");
+  EXPECT_EQ(BackUp(store_, {chosen_[0]}).errType, BRFeatMsg::kDone);
   Mount({"sd-card", "usb-sata"});
+  EXPECT_EQ(BackUp(store_, {chosen_[0]}).errType, BRFeatMsg::kDone);
   ExpectOwnCopies();
+  EXPECT_FALSE(fs::exists(Root(store_).string() + Folder(card_).string() + "/2.jpg"));
 }
 
 // While another volume's files are copied, nobody reads from the card.
@@ -146,4 +150,46 @@ TEST_F(SameNames, WhatTwoHaveInAnOlderBackupStaysInReachOfBoth) {
   EXPECT_FALSE(fs::exists(folders.CopyOf(one))) << "it has a folder of its own now";
   EXPECT_EQ(Read(folders.CopyOf({"/Volumes/Photos 1/DCIM", "", "A"}) / "1.jpg"), "of one of them");
   EXPECT_EQ(Read(folders.CopyOf(other) / "1.jpg"), "of one of them");
+}
+
+// The Finder's "Photos / 2024" is mounted as "Photos : 2024".
+TEST_F(BackupEngine, APartOfANameIsNotTakenForTheWhole) {
+  control::Run({"volume", Named("CARD").device, "name=Photos / 2024"});
+  control::Run({"volume", Named("Store").device, "name=Photos / Backup"});
+  for (const char* drive : {"sata", "sd-card"}) Macctl(std::string("detach ") + drive);
+  for (const char* drive : {"sata", "sd-card"}) Macctl(std::string("attach ") + drive);
+  const Volume target = Named("Photos / Backup"),
+               sources[] = {Named("Photos"), Named("Photos / 2024")};
+  std::vector<PATH_INFO> chosen;
+  for (const Volume& volume : sources) {
+    Write(volume.mountPoint / "DCIM/picture", volume.device);
+    chosen.push_back({volume.mountPoint / "DCIM", "", volume.uuid});
+  }
+  EXPECT_EQ(BackUp(target, chosen).errType, BRFeatMsg::kDone);
+  for (const Volume& volume : sources) {
+    fs::remove_all(volume.mountPoint / "DCIM");
+    const unsigned drive = &volume == sources ? kSata : kCard;
+    EXPECT_EQ(Restore(drive, Listed(drive)).errType, BRFeatMsg::kDone);
+    EXPECT_EQ(Read(volume.mountPoint / "DCIM/picture"), volume.device);
+  }
+}
+
+// A camera that formats a card makes another volume of the same name.
+TEST_F(BackupEngine, AFormattedCardIsBackedUpInPlaceOfTheChosenOne) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path folder = card.mountPoint / "DCIM";
+  for (const char* picture : {"1.jpg", "2.jpg", "3.jpg"}) {
+    Write(folder / picture, picture);
+    EXPECT_EQ(BackUp(store, {{folder, "", card.uuid}}).errType, BRFeatMsg::kDone) << picture;
+    ASSERT_EQ(Diskutil({"eraseVolume", "ExFAT", "CARD", card.device}).status, 0);
+    ASSERT_EQ(At(card.device).mountPoint, card.mountPoint);
+    ASSERT_FALSE(fs::exists(folder));
+  }
+  std::set<std::string> copies;
+  for (const auto& volume : fs::directory_iterator(Root(store) / "Volumes")) {
+    const fs::directory_iterator pictures(volume.path() / "DCIM");
+    copies.insert(pictures->path().filename());
+    EXPECT_EQ(std::distance(pictures, {}), 1) << volume;
+  }
+  EXPECT_THAT(copies, testing::ElementsAre("1.jpg", "2.jpg", "3.jpg")) << "each in its own folder";
 }

@@ -50,7 +50,6 @@ class IRunFeature {
   // "BKPInfo" that the drive isn't due.
   virtual void ScheduleNextBackup(const std::string& serialNumber,
                                   const DeviceBackupInfo& backup) = 0;
-  virtual void EndSchedule(const std::string& serialNumber) = 0;  // BKPInfo stays as it is
 
   // Makes the list that command 10 would answer with now. False: ERR_TYPE 2.
   virtual bool MakeRestoreList(unsigned diskIndex, unsigned restoreDiskIndex, RestoreMgr& restore,

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <utility>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/unfinished_file.h"
@@ -22,6 +23,10 @@ namespace {
 
 constexpr wchar_t kModule[] = L"BACKUPFEAT";
 constexpr mode_t kEverybody = 0777, kOwner = 0700;
+
+// So many new files reach the disk together.
+constexpr size_t kFilesAtOnce = 5000;
+constexpr uint64_t kBytesAtOnce = uint64_t{1} << 30;
 
 bool Exists(const fs::path& path) {
   struct stat state;
@@ -68,14 +73,16 @@ void CopyTimes(const fs::path& original, const fs::path& copy) {
 
 }  // namespace
 
-FileCopy::FileCopy(ICPLDisk& disk, RunProgress& progress, Tree from, Side source, Side target)
+FileCopy::FileCopy(ICPLDisk& disk, RunProgress& progress, Tree from, Side source, Side target,
+                   Note note)
     : disk_(disk),
       progress_(progress),
       from_(from),
       to_(Other(from)),
       source_(std::move(source)),
       target_(std::move(target)),
-      knowsRights_(KnowsRights(source_.base)) {
+      knowsRights_(KnowsRights(source_.base)),
+      note_(std::move(note)) {
   for (const Side* side : {&source_, &target_}) {
     if (progress_.IsEnded()) return;
     if (!IsStillMounted(disk_, side->volume, VolumeRoot(side->base))) EndWithout(*side);
@@ -92,15 +99,22 @@ mode_t FileCopy::RightsAt(const fs::path& to) const {
 
 std::optional<FileCopy::Folders> FileCopy::Open(const fs::path& from, const fs::path& to) {
   if (progress_.IsEnded()) return {};
-  Folders folders{OpenFolder(from_, from), OpenFolder(to_, to), from, RightsAt(to)};
+  Folders folders{OpenFolder(from_, from), OpenFolder(to_, to), from, to, RightsAt(to), ""};
   if (folders.from && !folders.to) {
     // One thread at a time: what is in the way must not be what another one has just made.
     const std::lock_guard lock(mutex_);
     folders.to = Make(from, to);
   }
-  if (folders.from && folders.to) return folders;
-  folders.from ? Failed(to_, to) : Failed(from_, from);
-  return {};
+  mac::StatFs volume;
+  const bool isOpen = folders.from && folders.to && mac::fstatfs(folders.to.descriptor(), volume);
+  if (!isOpen) {
+    folders.from ? Failed(to_, to) : Failed(from_, from);
+    return {};
+  }
+  folders.volume = volume.f_mntonname;
+  const std::lock_guard lock(mutex_);
+  volumes_.insert(folders.volume);
+  return folders;
 }
 
 Folder FileCopy::Make(const fs::path& from, const fs::path& to) {
@@ -119,11 +133,13 @@ Folder FileCopy::Make(const fs::path& from, const fs::path& to) {
   return folder;
 }
 
-bool FileCopy::CopyFile(const Folders& folders, const std::string& name, bool isNew) {
-  if (progress_.IsEnded()) return false;
-  if (!Write(folders, name, isNew)) return Failed(from_, folders.path / name);
-  progress_.FileCopied();
-  return true;
+void FileCopy::CopyFile(const Folders& folders, const std::string& name, bool isNew) {
+  if (progress_.IsEnded()) return;
+  if (Write(folders, name, isNew)) {
+    progress_.FileCopied();
+  } else {
+    Failed(from_, folders.fromPath / name);
+  }
 }
 
 bool FileCopy::Write(const Folders& folders, const std::string& name, bool isNew) {
@@ -143,34 +159,94 @@ bool FileCopy::Write(const Folders& folders, const std::string& name, bool isNew
     progress_.Copied(length);
     return !progress_.IsEnded();
   };
-  const bool isDone = out && mac::fcopyfile(in.number(), out.number(), copied) == 0 &&
-                      fstat(in.number(), &after) == 0 && SetTimes(out.number(), before, after) &&
-                      (isNew || fsync(out.number()) == 0) && out.Close() &&
-                      PutInPlace(folders.to, out.name(), name, isNew);
-  if (isDone) out.Keep();
-  return isDone;
+  const bool isWritten = out && mac::fcopyfile(in.number(), out.number(), copied) == 0 &&
+                         fstat(in.number(), &after) == 0 && SetTimes(out.number(), before, after) &&
+                         (isNew || fsync(out.number()) == 0) && out.Close();
+  if (!isWritten || (!isNew && !Replace(folders.to, out.name(), name))) return false;
+
+  FileChange original;
+  original.filePath = folders.fromPath / name;
+  original.volumeGuid = source_.volume;
+  original.fileInfo = FileInfo::Of(before);
+  if (isNew) {
+    NameLater(folders, {out.name(), name, std::move(original)});
+  } else {
+    note_(std::move(original));
+  }
+  out.Keep();
+  return true;
 }
 
-bool FileCopy::PutInPlace(const Folder& folder, const std::string& written, const std::string& name,
-                          bool isNew) const {
-  const int place = folder.descriptor();
-  if (isNew) {
-    if (RenameToFree(folder, written, name)) return true;
-    if (errno != EEXIST) return false;
-    if (IsRestore()) return unlinkat(place, written.c_str(), 0) == 0;
-    const Descriptor file = OpenFile(to_, folder, written);
-    if (!file || fsync(file.number()) != 0) return false;
+void FileCopy::NameLater(const Folders& folders, Unnamed file) {
+  Folderwise enough;
+  {
+    const std::lock_guard lock(mutex_);
+    unnamedBytes_ += file.original.fileInfo.size;
+    UnnamedIn& folder = unnamed_[folders.toPath];
+    folder.volume = folders.volume;
+    folder.files.push_back(std::move(file));
+    if (++unnamedFiles_ < kFilesAtOnce && unnamedBytes_ < kBytesAtOnce) return;
+    enough.swap(unnamed_);
+    unnamedFiles_ = 0;
+    unnamedBytes_ = 0;
   }
-  // A folder or a link where the original now is a file. In a backup both stay.
+  GiveNames(std::move(enough));
+}
+
+// All threads take part, before they copy more: what has its name outlasts a kill.
+void FileCopy::GiveNames(Folderwise files) {
+  std::map<std::string, int> errors;  // by volume
+  for (auto& [path, folder] : files) {
+    const auto [error, isNew] = errors.try_emplace(folder.volume, 0);
+    if (isNew && mac::sync_volume_np(folder.volume) != 0) error->second = errno;
+    pool_.EnqueueNext(
+        [this, path = path, error = error->second, files = std::move(folder.files)]() mutable {
+          GiveNamesIn(path, error, files);
+        });
+  }
+}
+
+void FileCopy::GiveNamesIn(const fs::path& path, int error, std::vector<Unnamed>& files) {
+  const Folder folder = OpenFolder(to_, path);
+  if (!folder) error = errno;
+  for (Unnamed& file : files) {
+    errno = error;
+    if (error == 0 && GiveName(folder, file)) {
+      note_(std::move(file.original));
+      continue;
+    }
+    Failed(to_, path / file.name);
+    if (folder) unlinkat(folder.descriptor(), file.written.c_str(), 0);
+  }
+}
+
+bool FileCopy::GiveName(const Folder& folder, const Unnamed& file) const {
+  if (RenameToFree(folder, file.written, file.name)) return true;
+  if (errno != EEXIST) return false;
+  if (!IsRestore()) return Replace(folder, file.written, file.name);
+  // The user's new work. But whatever is no file doesn't stand for the one that is to come back.
+  struct stat there;
+  const bool isFile = StateOf(to_, folder, file.name, there) && S_ISREG(there.st_mode);
+  errno = EEXIST;
+  return isFile && unlinkat(folder.descriptor(), file.written.c_str(), 0) == 0;
+}
+
+// In a backup a folder or a link, where the original now is a file, stays under another name.
+bool FileCopy::Replace(const Folder& folder, const std::string& written,
+                       const std::string& name) const {
   struct stat old;
   const bool isInTheWay = !IsRestore() && StateOf(to_, folder, name, old) && !S_ISREG(old.st_mode);
-  return (!isInTheWay || MoveAside(folder, name)) &&
-         renameat(place, written.c_str(), place, name.c_str()) == 0;
+  if (isInTheWay && !MoveAside(folder, name)) return false;
+  const int place = folder.descriptor();
+  return renameat(place, written.c_str(), place, name.c_str()) == 0;
 }
 
 void FileCopy::Finish() {
+  pool_.WaitUntilIdle();
   // What came last from a pulled drive may have come from memory.
   if (!progress_.IsEnded()) HasGone(source_);
+  GiveNames(std::exchange(unnamed_, {}));
+  pool_.WaitUntilIdle();
   // From the innermost outwards, so that a folder of empty ones goes, too.
   for (auto folder = madeFolders_.rbegin(); folder != madeFolders_.rend(); ++folder) {
     const auto& [made, original] = *folder;
@@ -180,10 +256,10 @@ void FileCopy::Finish() {
   madeFolders_.clear();
 }
 
-// Judges errno, which says why something was not copied. Always false.
-bool FileCopy::Failed(Tree tree, const fs::path& path) {
+// Judges errno, which says why something was not copied.
+void FileCopy::Failed(Tree tree, const fs::path& path) {
   const int error = errno;
-  if (progress_.IsEnded()) return false;
+  if (progress_.IsEnded()) return;
   const bool isOriginal = !IsRestore() && tree == from_;
   // What the platform layer takes for a lost or locked drive may concern this file alone.
   bool inaccessible = false, noSpace = error == EDQUOT, locked = false;
@@ -205,7 +281,6 @@ bool FileCopy::Failed(Tree tree, const fs::path& path) {
       progress_.FileLeftOut();
     }
   }
-  return false;
 }
 
 // Then the run ends.

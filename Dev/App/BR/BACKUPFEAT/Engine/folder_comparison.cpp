@@ -18,20 +18,14 @@ namespace {
 
 constexpr wchar_t kModule[] = L"BACKUPFEAT";
 
-// File systems keep times in steps of up to 2 seconds.
-constexpr std::chrono::seconds kTolerance{2};
-
-FileInfo InfoOf(const struct stat& state) {
-  FileInfo info;
-  info.size = static_cast<uint64_t>(state.st_size);
-  info.modifiedTime = FileTime(std::chrono::seconds(state.st_mtim.tv_sec) +
-                               std::chrono::microseconds(state.st_mtim.tv_nsec / 1000));
-  return info;
-}
-
 // A file that is older than its copy counts as unchanged.
 bool Differs(const FileInfo& file, const FileInfo& other) {
-  return file.size != other.size || file.modifiedTime - other.modifiedTime > kTolerance;
+  using std::chrono::milliseconds;
+  // Some file systems keep times in steps of 2 seconds, those that know fractions in 10 ms.
+  const bool isExact = other.modifiedTime.time_since_epoch() % std::chrono::seconds(1) !=
+                       std::chrono::microseconds(0);
+  const milliseconds tolerance(isExact ? 10 : 2000);
+  return file.size != other.size || file.modifiedTime - other.modifiedTime > tolerance;
 }
 
 }  // namespace
@@ -39,14 +33,21 @@ bool Differs(const FileInfo& file, const FileInfo& other) {
 FolderContainer::FolderContainer(ICPLDisk& disk, Tree tree, const Folder& folder,
                                  const fs::path& path) {
   const std::string prefix = path.native() + (path.has_filename() ? "/" : "");
-  for (const std::string& name : folder.List()) {
-    if (IsUnfinishedFile(name)) leftBehind.push_back(name);
+  const std::vector<std::string> names = folder.List();
+  unreadable = errno != 0;  // the list isn't whole
+  for (const std::string& name : names) {
+    if (IsUnfinishedFile(name)) unfinished.push_back(name);
     if (!disk.IsPathEligible(tp_strutils::UTF8ToWide(prefix + name))) continue;
 
     struct stat state;
-    if (!StateOf(tree, folder, name, state)) continue;  // gone meanwhile, or a link to nothing
-    if (S_ISREG(state.st_mode)) files.emplace(name, InfoOf(state));
-    if (S_ISDIR(state.st_mode)) subfolders.push_back(name);
+    if (!StateOf(tree, folder, name, state)) {
+      // Gone meanwhile, or a link to nothing, or one that isn't followed.
+      unreadable += errno != ENOENT && errno != ELOOP;
+    } else if (S_ISREG(state.st_mode)) {
+      files.emplace(name, FileInfo::Of(state));
+    } else if (S_ISDIR(state.st_mode)) {
+      subfolders.push_back(name);
+    }
   }
 }
 
@@ -81,14 +82,15 @@ FolderContainer FolderComparison::Entries(Tree tree, const fs::path& path, bool&
   const Folder folder = OpenFolder(tree, path);
   isThere = static_cast<bool>(folder);
   if (!folder) {
+    FolderContainer none;
+    none.unreadable = errno != ENOENT;
     if (errno != ENOENT)
       TP_LOG_AS("Scan", kModule, Failure, "Scan file error in folder comparison: " << errno);
-    return {};
+    return none;
   }
   FolderContainer entries(*disk_, tree, folder, path);
-  if (!removesLeftBehind_) return entries;
-  for (const std::string& name : entries.leftBehind) {
-    unlinkat(folder.descriptor(), name.c_str(), 0);
+  for (const std::string& name : entries.unfinished) {
+    if (removesLeftBehind_ && IsLeftBehind(name)) unlinkat(folder.descriptor(), name.c_str(), 0);
   }
   return entries;
 }
@@ -102,6 +104,7 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
   if (search.ended || stop_) return;
   bool isThere = false;
   const FolderContainer entries = Entries(tree_, folder, isThere);
+  unreadable_ += entries.unreadable;
   if (!isThere) return;
   const FolderContainer others =
       hasCounterpart ? Entries(Other(tree_), counterpart, hasCounterpart) : FolderContainer();

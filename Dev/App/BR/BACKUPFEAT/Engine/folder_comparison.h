@@ -28,7 +28,8 @@ struct FolderContainer {
 
   std::unordered_map<std::string, FileInfo> files;
   std::vector<std::string> subfolders;
-  std::vector<std::string> leftBehind;  // unfinished copies of a run that was killed
+  std::vector<std::string> unfinished;  // unfinished_file.h
+  uint64_t unreadable = 0;              // entries of which nothing can be told
 };
 
 // One folder with something to copy.
@@ -64,6 +65,9 @@ class FolderComparison {
   bool CompareFolder(const ghc::filesystem::path& folder, const ghc::filesystem::path& counterpart,
                      const Visitor& visitor);
 
+  // How many files and folders of the first tree couldn't be read, and so are in no list.
+  uint64_t unreadable() const { return unreadable_; }
+
  private:
   struct Search;
   void Compare(Search& search, const ghc::filesystem::path& folder,
@@ -77,4 +81,5 @@ class FolderComparison {
   const std::atomic<bool>& stop_;
   std::vector<ghc::filesystem::path> excluded_;
   bool collectsUnchanged_ = false, removesLeftBehind_ = false;
+  std::atomic<uint64_t> unreadable_{0};
 };

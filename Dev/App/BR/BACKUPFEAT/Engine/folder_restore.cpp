@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "Dev/App/BR/BACKUPFEAT/Engine/thread_pool.h"
 #include "mac/disks.h"
 
 namespace fs = ghc::filesystem;
@@ -72,6 +71,8 @@ BRFeatMsg::Error RestoreFolders(const ICPLManager& platform, RunProgress& progre
     return sources.count(folder.srcPathInfo.path) != 0;
   });
 
+  for (const std::string& source : sources) progress.FileLeftOut(restore.UnreadableIn(source));
+
   const std::set<std::string> chosen = CopiesOf(chosenFiles);
   std::map<std::shared_ptr<const Entry>, Items> itemsOf;
   for (const auto& [destination, item] : restore.items()) {
@@ -82,24 +83,22 @@ BRFeatMsg::Error RestoreFolders(const ICPLManager& platform, RunProgress& progre
   }
 
   const Owned<ICPLDisk> disk = DiskObject(platform);
-  std::set<std::string> mountPoints;
+  std::set<std::string> volumes;
   for (const auto& [entry, items] : itemsOf) {
     const PATH_INFO &source = entry->srcPathInfo, &target = entry->targetPathInfo;
     FileCopy copy(*disk, progress, Tree::kCopies, {VolumeRoot(target.path), target.volGuid},
-                  {VolumeRoot(source.path), source.volGuid});
-    ThreadPool pool;
+                  {VolumeRoot(source.path), source.volGuid}, [](FileChange&&) {});
     for (size_t first = 0; first < items.size(); first += kFilesAtOnce) {
-      pool.Enqueue([&copy, &items = items, first] {
+      copy.Enqueue([&copy, &items = items, first] {
         const size_t end = std::min(first + kFilesAtOnce, items.size());
         CopyItems(copy, items.begin() + first, items.begin() + end);
       });
     }
-    pool.WaitUntilIdle();
     copy.Finish();
-    mountPoints.insert(disk->GetMountPointFromFolderPath(source.path));
+    volumes.insert(copy.volumes().begin(), copy.volumes().end());
   }
   const bool isWritten = std::all_of(
-      mountPoints.begin(), mountPoints.end(),
+      volumes.begin(), volumes.end(),
       [](const std::string& mountPoint) { return mac::sync_volume_np(mountPoint) == 0; });
   if (progress.IsEnded()) return progress.Reason();
   const bool isWhole = allOffered && isWritten && progress.leftOutFiles() == 0;

@@ -32,6 +32,19 @@ auto OnceEach(Ask ask) {
   };
 }
 
+// By way of the device: a mount point may hold the text at which the disk utility's answer is cut.
+std::string MountPointOf(ICPLDisk& disk, const std::string& volumeGuid) {
+  std::string device;
+  disk.GetBSDName(volumeGuid, device);
+  return disk.GetMountPointFromVolString(device);
+}
+
+std::string UuidOf(ICPLDisk& disk, const std::string& mountPoint) {
+  std::string uuid;
+  if (!mountPoint.empty()) disk.GetVolumeGUIDFromDriveLetter(mountPoint, uuid);
+  return uuid;
+}
+
 // Asked once in the life of the process, as soon as there is an answer.
 std::string HostUuid() {
   static std::mutex mutex;
@@ -59,6 +72,14 @@ void ShareWithAll(const Folder& folder) {
   const bool isShared =
       fstat(folder.descriptor(), &state) == 0 && (state.st_mode & 07777) == kShared;
   if (!isShared && IsOwn(folder)) fchmod(folder.descriptor(), kShared);
+}
+
+// The UUID of the volume that is mounted where a folder's own one, which isn't attached, once was.
+std::string VolumeInPlaceOf(ICPLDisk& disk, const PATH_INFO& folder) {
+  if (!IsOnOwnVolume(folder.path) || folder.volGuid.empty()) return "";
+  std::string device;
+  disk.GetBSDName(folder.volGuid, device);
+  return device.empty() ? UuidOf(disk, VolumeRoot(folder.path)) : "";
 }
 
 }  // namespace
@@ -129,10 +150,17 @@ fs::path VolumeRoot(const std::string& path) {
   return IsOnOwnVolume(path) ? path.substr(0, path.find('/', sizeof kVolumes - 1)) : "/";
 }
 
+fs::path Existing(fs::path folder) {
+  std::error_code unreadable;
+  while (folder.has_relative_path() && !fs::exists(folder, unreadable)) {
+    folder = folder.parent_path();
+  }
+  return folder;
+}
+
 bool IsStillMounted(ICPLDisk& disk, const std::string& volumeGuid, const fs::path& mountPoint) {
   if (volumeGuid.empty() || !IsOnOwnVolume(mountPoint)) return true;
-  std::string now;
-  disk.GetDriveLetterFromVolumeGUID(now, volumeGuid);
+  const std::string now = MountPointOf(disk, volumeGuid);
   // /Volumes has a link to the start-up disk, too.
   return now == mountPoint || (!now.empty() && !IsOnOwnVolume(now));
 }
@@ -150,36 +178,38 @@ bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner) {
 }
 
 void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folders) {
-  auto uuidOf = OnceEach([&](const std::string& mountPoint) {
-    std::string uuid;
-    if (!mountPoint.empty()) disk.GetVolumeGUIDFromDriveLetter(mountPoint, uuid);
-    return uuid;
-  });
+  auto uuidOf = OnceEach([&](const std::string& mountPoint) { return UuidOf(disk, mountPoint); });
   for (PATH_INFO& folder : folders.srcFolderList) {
     if (IsOnOwnVolume(folder.path) && !folder.volGuid.empty()) continue;
-    const std::string uuid = uuidOf(disk.GetMountPointFromFolderPath(folder.path));
+    const std::string uuid = uuidOf(disk.GetMountPointFromFolderPath(Existing(folder.path)));
     if (!uuid.empty()) folder.volGuid = uuid;
   }
 }
 
 void FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders) {
-  auto mountPointOf = OnceEach([&](const std::string& uuid) {
-    std::string mountPoint;
-    disk.GetDriveLetterFromVolumeGUID(mountPoint, uuid);
-    return mountPoint;
-  });
+  auto mountPointOf =
+      OnceEach([&](const std::string& volumeGuid) { return MountPointOf(disk, volumeGuid); });
   const auto isGone = [&](PATH_INFO& folder) {
     if (folder.path.empty()) return false;
     if (IsOnOwnVolume(folder.path) && !folder.volGuid.empty()) {
       const std::string mountPoint = mountPointOf(folder.volGuid);
-      if (mountPoint.empty()) return !disk.IsVolumeLocked(UTF8ToWide(folder.volGuid));
-      if (!IsOnOwnVolume(mountPoint)) return false;
-      folder.path = disk.ReplaceMountPoint(folder.path, mountPoint).string();
+      if (mountPoint.empty() && disk.IsVolumeLocked(UTF8ToWide(folder.volGuid))) return false;
+      if (mountPoint.empty() && VolumeInPlaceOf(disk, folder).empty()) return true;
+      if (IsOnOwnVolume(mountPoint)) {
+        folder.path = disk.ReplaceMountPoint(folder.path, mountPoint).string();
+      }
     }
     std::error_code unreadable;
     return fs::status(folder.path, unreadable).type() == fs::file_type::not_found;
   };
   folders.erase(std::remove_if(folders.begin(), folders.end(), isGone), folders.end());
+}
+
+void TakeVolumesInPlace(ICPLDisk& disk, std::vector<PATH_INFO>& folders) {
+  for (PATH_INFO& folder : folders) {
+    const std::string inPlace = VolumeInPlaceOf(disk, folder);
+    if (!inPlace.empty()) folder.volGuid = inPlace;
+  }
 }
 
 bool GetValidPathFromPref(ICPLDisk& disk, BRCommon::BACKUP_PREF& pref) {

@@ -56,6 +56,9 @@ bool IsOnOwnVolume(const std::string& path);
 // Its mount point, or "/".
 ghc::filesystem::path VolumeRoot(const std::string& path);
 
+// The folder itself, or the nearest one above it that is there.
+ghc::filesystem::path Existing(ghc::filesystem::path folder);
+
 // Whether the volume below /Volumes is still the one with this UUID, if one is known. Another one
 // of the same name may have come in its place.
 bool IsStillMounted(ICPLDisk& disk, const std::string& volumeGuid,
@@ -70,9 +73,13 @@ bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner);
 void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folders);
 
 // Brings the chosen folders to where their volumes are mounted now. Taken out are those whose
-// volume isn't attached, whatever is mounted in its place, and those that have been deleted.
-// Folders of locked volumes stay.
+// volume isn't attached, unless another one is mounted in its place, and those that have been
+// deleted. Folders of locked volumes stay.
 void FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders);
+
+// A camera that formats a card makes another volume of it. So what is mounted in place of a chosen
+// volume is backed up, under its own UUID. Never store that: the chosen one may come back.
+void TakeVolumesInPlace(ICPLDisk& disk, std::vector<PATH_INFO>& folders);
 
 // Does so for a stored preference, and finds its target; without chosen folders all stays as it
 // was. False: the target isn't attached, or is locked or read-only.

@@ -6,6 +6,7 @@
 #include <system_error>
 #include <tuple>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/backup_contents.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/folder_comparison.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
@@ -25,15 +26,6 @@ constexpr wchar_t kModule[] = L"BACKUPFEAT";
 
 std::string DeviceOf(const BRFeatMsg::VOLUME_INFO& volume) {
   return {volume.driveLetter.begin(), volume.driveLetter.end()};
-}
-
-// The folder itself, or the nearest one above it that is there.
-fs::path Existing(fs::path folder) {
-  std::error_code unreadable;
-  while (folder.has_relative_path() && !fs::exists(folder, unreadable)) {
-    folder = folder.parent_path();
-  }
-  return folder;
 }
 
 }  // namespace
@@ -127,6 +119,25 @@ std::vector<std::string> RestoreMgr::GetVolumeGUIDs(const Volumes& volumes) cons
   return uuids;
 }
 
+std::vector<Entry> RestoreMgr::FoldersOn(const std::string& serialNumber,
+                                         const std::string& targetGuid) const {
+  std::vector<Entry> folders = BRPrefMgr().GetRestoreListForCurrentVolume(serialNumber, targetGuid);
+  if (folders.empty()) folders = BackedUpOn(targetGuid);
+  return FilterEligibleRestorePaths(serialNumber, targetGuid, folders);
+}
+
+std::vector<Entry> RestoreMgr::BackedUpOn(const std::string& targetGuid) const {
+  std::vector<Entry> folders;
+  const std::optional<BackupTarget> target = FindTarget(*disk_, {"", "", targetGuid});
+  if (!target) return folders;
+  for (const PATH_INFO& folder : FoldersIn(*disk_, *target)) {
+    Entry& entry = folders.emplace_back();
+    entry.targetPathInfo = {target->device, "", targetGuid};
+    entry.srcPathInfo = folder;
+  }
+  return folders;
+}
+
 std::vector<Entry> RestoreMgr::FilterEligibleRestorePaths(const std::string& serialNumber,
                                                           const std::string& targetGuid,
                                                           const std::vector<Entry>& entries) const {
@@ -156,6 +167,7 @@ bool RestoreMgr::ValidateAndGetRestoreInformation(std::vector<Entry>& entries,
   const std::vector<std::string> devices = sourceDrive.Devices();
   search.sourceDevices = {devices.begin(), devices.end()};
   items_.clear();
+  unreadable_.clear();
 
   const auto isElsewhere = [&](Entry& entry) {
     const Search::Place place = search.PlaceOf(entry.srcPathInfo);
@@ -197,7 +209,7 @@ bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const BackupTarget
   FolderComparison comparison(platform_, Tree::kCopies, stop_);
   comparison.Exclude(target.root / "Volumes");  // each volume has an entry of its own
   if (removesLeftBehind_) comparison.RemoveLeftBehind();
-  return comparison.CompareFolder(
+  const bool isCompared = comparison.CompareFolder(
       entry.targetPathInfo.path, entry.srcPathInfo.path, [&](FolderChanges&& changes) {
         if (changes.isEmpty)
           Offer(changes.counterpart, {shared, changes.folder, 0, {}, true, true});
@@ -207,6 +219,13 @@ bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const BackupTarget
         }
         return true;
       });
+  unreadable_[entry.srcPathInfo.path] += comparison.unreadable();
+  return isCompared;
+}
+
+uint64_t RestoreMgr::UnreadableIn(const std::string& sourceFolder) const {
+  const auto known = unreadable_.find(sourceFolder);
+  return known == unreadable_.end() ? 0 : known->second;
 }
 
 void RestoreMgr::Offer(const fs::path& destination, Item item) {

@@ -28,6 +28,11 @@ class RestoreMgr {
   // The UUIDs of these volumes; of a container that of its last volume.
   std::vector<std::string> GetVolumeGUIDs(const std::vector<BRFeatMsg::VOLUME_INFO>& volumes) const;
 
+  // The folders that can be restored from a volume. Where the preferences list none, as on a new
+  // start-up disk, the backup itself tells what it holds.
+  std::vector<BRCommon::RESTORE_INFO> FoldersOn(const std::string& serialNumber,
+                                                const std::string& targetGuid) const;
+
   // Without the folders that lie inside others, which also leave the restore list of this target
   // volume.
   std::vector<BRCommon::RESTORE_INFO> FilterEligibleRestorePaths(
@@ -57,10 +62,13 @@ class RestoreMgr {
   };
   // All that was found, by the place where it goes.
   const std::map<std::string, Item>& items() const { return items_; }
+  // How much of a folder's backup can't be read, and so isn't among them.
+  uint64_t UnreadableIn(const std::string& sourceFolder) const;
 
  private:
   struct Search;
 
+  std::vector<BRCommon::RESTORE_INFO> BackedUpOn(const std::string& targetGuid) const;
   eRESTORE_VOLUME_STATUS Validate(BRCommon::RESTORE_INFO& entry, Search& search);
   bool CompareAndGetRestoreList(const BRCommon::RESTORE_INFO& entry, const BackupTarget& target);
   void Offer(const ghc::filesystem::path& destination, Item item);
@@ -71,4 +79,5 @@ class RestoreMgr {
   const Owned<ICPLDisk> disk_;
   bool removesLeftBehind_ = false;
   std::map<std::string, Item> items_;
+  std::map<std::string, uint64_t> unreadable_;  // by source folder
 };

@@ -1,6 +1,7 @@
 #include "Dev/App/BR/BACKUPFEAT/Engine/runs.h"
 
 #include <memory>
+#include <utility>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/folder_restore.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/volume_backup.h"
@@ -38,6 +39,7 @@ class BackupRun {
 
  private:
   Error BackUp();
+  Error CopyTo(VolumeBackup& volume, const BRCommon::BACKUP_PREF& pref);
   void NoteSuccess();
 
   IRunFeature& feature_;
@@ -45,14 +47,15 @@ class BackupRun {
   const bool isAutomatic_ = order_.respType == BRFeatMsg::BR_RESP_AUTO_BACKUP;
   RunProgress progress_;
   BRFeatMsg answer_;
-  bool isCopying_ = false;
+  bool isAnnounced_ = false, isCopying_ = false;
 };
 
 void BackupRun::Run() {
   const Error error = AtBoundary(kModule, "PerformBackupThread", BRFeatMsg::kFailed, [&] {
     const Error result = BackUp();
-    if (result == BRFeatMsg::kDone) NoteSuccess();
-    return result;
+    if (result != BRFeatMsg::kDone) return result;
+    NoteSuccess();
+    return progress_.leftOutFiles() == 0 ? BRFeatMsg::kDone : BRFeatMsg::kFailed;
   });
   PushResult(feature_, answer_, error, order_.diskIndex);
   // An automatic backup that is ended while it copies says so for the volume, and for itself.
@@ -60,6 +63,7 @@ void BackupRun::Run() {
   if (saysItTwice) PushResult(feature_, answer_, error, order_.diskIndex);
 }
 
+// One volume that can't take its backup doesn't keep the others from theirs.
 Error BackupRun::BackUp() {
   if (progress_.IsEnded()) return progress_.Reason();
   if (order_.prefs.empty()) return BRFeatMsg::kFailed;
@@ -71,30 +75,40 @@ Error BackupRun::BackUp() {
     auto volume =
         std::make_unique<VolumeBackup>(feature_.Platform(), order_.serialNumber, progress_);
     const Error error = volume->Find(pref.backupInfo);
+    if (error == BRFeatMsg::kNoSpaceLeft) progress_.End(error);
     volumes.emplace_back(std::move(volume), error);
   }
+  std::vector<Error> failures;
   for (size_t i = 0; i < volumes.size(); ++i) {
     auto& [volume, error] = volumes[i];
-    answer_.backupPref = order_.prefs[i];
-    if (error == BRFeatMsg::kDone && i == 0 && isAutomatic_) {
-      feature_.Push(BRFeatMsg(BRFeatMsg::BR_RESP_AUTO_BACKUP_STARTED), true);
-    }
-    isCopying_ = error == BRFeatMsg::kDone && !progress_.IsEnded();
-    if (error == BRFeatMsg::kDone) error = volume->Copy();
-    if (error != BRFeatMsg::kDone) return error;
+    if (error == BRFeatMsg::kDone) error = CopyTo(*volume, order_.prefs[i]);
+    if (progress_.IsEnded()) return progress_.Reason();
+    if (error != BRFeatMsg::kDone) failures.push_back(error);
     volume.reset();
   }
-  return BRFeatMsg::kDone;
+  progress_.FileLeftOut(failures.size());
+  return failures.size() < volumes.size() ? BRFeatMsg::kDone : failures.front();
 }
 
-// Until then the drive is as due as it was before.
+Error BackupRun::CopyTo(VolumeBackup& volume, const BRCommon::BACKUP_PREF& pref) {
+  if (progress_.IsEnded()) return progress_.Reason();
+  answer_.backupPref = pref;
+  if (isAutomatic_ && !std::exchange(isAnnounced_, true)) {
+    feature_.Push(BRFeatMsg(BRFeatMsg::BR_RESP_AUTO_BACKUP_STARTED), true);
+  }
+  isCopying_ = true;
+  const Error error = volume.Copy();
+  isCopying_ = progress_.IsEnded();
+  return error;
+}
+
+// Until then the drive is as due as it was before. A file that is left out doesn't keep it due: it
+// may never be copied.
 void BackupRun::NoteSuccess() {
   const auto backup = BRPrefMgr().UpdateRecentBkpTime(order_.serialNumber, true);
   if (!backup) {
     TP_LOG_AS("PerformBackupThread", kModule, Failure,
               "Failed to update recent backup time for auto backup");
-  } else if (order_.respType == BRFeatMsg::BR_RESP_BACKUP) {
-    feature_.EndSchedule(order_.serialNumber);
   } else {
     feature_.ScheduleNextBackup(order_.serialNumber, *backup);
   }

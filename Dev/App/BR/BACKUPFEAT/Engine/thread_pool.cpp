@@ -31,6 +31,14 @@ void ThreadPool::Enqueue(std::function<void()> task) {
   taskAvailable_.notify_one();
 }
 
+void ThreadPool::EnqueueNext(std::function<void()> task) {
+  {
+    std::lock_guard lock(mutex_);
+    tasks_.push_front(std::move(task));
+  }
+  taskAvailable_.notify_one();
+}
+
 void ThreadPool::WaitUntilIdle() {
   std::unique_lock lock(mutex_);
   idle_.wait(lock, [&] { return tasks_.empty() && active_ == 0; });

@@ -19,6 +19,8 @@ class ThreadPool {
 
   // A task may queue others. What it throws is logged, and costs that task alone.
   void Enqueue(std::function<void()> task);
+  // The same, before all that wait.
+  void EnqueueNext(std::function<void()> task);
 
   // Returns when no task works or waits. For the owner alone, never for a task.
   void WaitUntilIdle();

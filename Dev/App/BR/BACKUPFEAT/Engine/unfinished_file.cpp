@@ -5,15 +5,18 @@
 
 #include <atomic>
 #include <cerrno>
+#include <cstdlib>
+
+#include "mac/process.h"
 
 namespace {
 
 constexpr char kPrefix[] = ".TalBR-";
 
-// The service of another user may work in the same folder, and take the file for left behind. So no
-// process ever uses a name of another one's: it would put half a file into place.
+constexpr int kBitsOfCount = 32;  // behind the number of the process
+
 std::string NextName() {
-  static std::atomic<uint64_t> last{static_cast<uint64_t>(getpid()) << 32};
+  static std::atomic<uint64_t> last{static_cast<uint64_t>(getpid()) << kBitsOfCount};
   return kPrefix + std::to_string(++last);
 }
 
@@ -23,6 +26,13 @@ bool IsUnfinishedFile(const std::string& name) {
   constexpr size_t kLength = sizeof kPrefix - 1;
   return name.size() > kLength && name.compare(0, kLength, kPrefix) == 0 &&
          name.find_first_not_of("0123456789", kLength) == std::string::npos;
+}
+
+bool IsLeftBehind(const std::string& name) {
+  const uint64_t number = std::strtoull(name.c_str() + sizeof kPrefix - 1, nullptr, 10);
+  const pid_t maker = static_cast<pid_t>(number >> kBitsOfCount);
+  // Numbers are used again, but not for another service.
+  return maker == getpid() || mac::proc_name(maker) != mac::proc_name(getpid());
 }
 
 UnfinishedFile::UnfinishedFile(const Folder& folder, mode_t mode) : folder_(folder.descriptor()) {

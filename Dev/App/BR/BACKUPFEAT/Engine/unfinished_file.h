@@ -1,6 +1,6 @@
-// A new file in an open folder. Until it is whole it has a short name of its own there, so nobody
-// ever takes half a file for the whole. What a killed run leaves under such names goes with the
-// next.
+// A new file in an open folder. Until it is whole, and has reached the disk, it has a short name of
+// its own there, so nobody ever takes half a file for the whole. What a killed run leaves under
+// such names goes with the next.
 //
 //   UnfinishedFile file(folder, 0644);
 //   if (file && Write(file.number()) && file.Close() && Rename(file.name(), "letter.txt")) {
@@ -17,6 +17,10 @@
 #include "Dev/Foun/folder.h"
 
 bool IsUnfinishedFile(const std::string& name);
+
+// For one that was there before this run. False while another service works on it: users may back
+// up to the same volume.
+bool IsLeftBehind(const std::string& name);
 
 class UnfinishedFile {
  public:

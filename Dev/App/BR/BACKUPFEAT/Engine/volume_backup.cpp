@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/backup_contents.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
 #include "Dev/Foun/logger.h"
@@ -45,6 +46,7 @@ BRFeatMsg::Error VolumeBackup::Find(const BRCommon::BACKUP_INFO& chosen) {
   if (sources_.empty() && !chosen.backupFolderInfo.srcFolderList.empty()) {
     return hasLockedSource_ ? BRFeatMsg::kVolumeLocked : BRFeatMsg::kInaccessible;
   }
+  KeepOnOffer();
   if (!OwnPlaces()) return ErrorOf(errno);
   EnterInRestoreList();
   FileSelection selection(*disk_, target_, chosen.backupFolderInfo.mimeTypes);
@@ -57,6 +59,7 @@ BRFeatMsg::Error VolumeBackup::FindTarget(const PATH_INFO& volume) {
   const std::string& name = volume.volGuid.empty() ? volume.path : volume.volGuid;
   if (disk_->IsVolumeLocked(UTF8ToWide(name))) return BRFeatMsg::kVolumeLocked;
   if (!target) return BRFeatMsg::kInaccessible;
+  if (disk_->IsReadOnlyMountPoint(UTF8ToWide(target->device))) return BRFeatMsg::kVolumeLocked;
   target_ = *target;
   if (MakeBackupRoot(target_)) return BRFeatMsg::kDone;
   const BRFeatMsg::Error error = ErrorOf(errno);
@@ -69,6 +72,7 @@ void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen) {
   std::vector<PATH_INFO>& folders = chosen.srcFolderList;
   UpdateSourceVolumeGUID(*disk_, chosen);
   FollowVolumes(*disk_, folders);
+  TakeVolumesInPlace(*disk_, folders);
   std::sort(folders.begin(), folders.end(),
             [](const PATH_INFO& one, const PATH_INFO& other) { return one.path < other.path; });
 
@@ -86,6 +90,16 @@ void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen) {
     if (!volume->second) sources_.push_back({folder, {}});
     hasLockedSource_ = hasLockedSource_ || volume->second;
   }
+}
+
+// What a backup from before has, of which this start-up disk doesn't know.
+void VolumeBackup::KeepOnOffer() {
+  const BRPrefMgr preferences;
+  const std::string& volume = target_.volumeGuid;
+  if (!preferences.GetRestoreListForCurrentVolume(serialNumber_, volume).empty()) return;
+  const std::vector<PATH_INFO> folders = FoldersIn(*disk_, target_);
+  const bool isStored = preferences.AddToRestoreList(serialNumber_, volume, folders);
+  if (!isStored) progress_.FileLeftOut();
 }
 
 // False: errno.
@@ -108,7 +122,8 @@ void VolumeBackup::EnterInRestoreList() {
   const std::string& volume = target_.volumeGuid;
   std::vector<PATH_INFO> folders;
   for (const Source& source : sources_) folders.push_back(source.folder);
-  preferences.AddToRestoreList(serialNumber_, volume, folders);
+  const bool isStored = preferences.AddToRestoreList(serialNumber_, volume, folders);
+  if (!isStored) progress_.FileLeftOut();
 
   for (const auto& entry : preferences.GetRestoreListForCurrentVolume(serialNumber_, volume)) {
     const PATH_INFO& listed = entry.srcPathInfo;
@@ -122,7 +137,6 @@ void VolumeBackup::EnterInRestoreList() {
 void VolumeBackup::Search(Source& source, FileSelection& selection) {
   const eFOLDER_RELATION toBackups = GetFolderRelation(source.folder.path, target_.topFolder);
   if (toBackups == FR_SAME || toBackups == FR_INSIDE) return;  // it would be copied into itself
-  if (!OpenFolder(Tree::kOriginals, source.folder.path)) hasUnreadableSource_ = true;
 
   FolderComparison comparison(platform_, Tree::kOriginals, progress_.stop());
   comparison.Exclude(target_.topFolder);
@@ -139,6 +153,7 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
     source.changes.push_back(std::move(changes));
     return true;
   });
+  progress_.FileLeftOut(comparison.unreadable());
 }
 
 BRFeatMsg::Error VolumeBackup::Copy() {
@@ -147,34 +162,30 @@ BRFeatMsg::Error VolumeBackup::Copy() {
     for (Source& source : sources_) {
       const PATH_INFO& folder = source.folder;
       FileCopy copy(*disk_, progress_, Tree::kOriginals, {VolumeRoot(folder.path), folder.volGuid},
-                    {target_.root, target_.volumeGuid});
-      ThreadPool pool;
+                    {target_.root, target_.volumeGuid},
+                    [&](FileChange&& file) { records.Add(std::move(file)); });
       for (const FolderChanges& changes : source.changes) {
-        CopyFolder(copy, source, changes, pool, records);
+        for (const FolderChanges::File& file : changes.unchanged) {
+          records.Add({"",
+                       changes.folder / file.name,
+                       folder.volGuid,
+                       false,
+                       {file.size, file.modifiedTime, "", ""}});
+        }
+        CopyFolder(copy, changes);
       }
-      pool.WaitUntilIdle();
       copy.Finish();
     }
   }
   const bool isWritten = mac::sync_volume_np(target_.mountPoint) == 0;
-  if (progress_.IsEnded()) return progress_.Reason();
-  if (!isWritten) return ErrorOf(errno);
-  return hasUnreadableSource_ ? BRFeatMsg::kFailed : BRFeatMsg::kDone;
+  const BRFeatMsg::Error error = isWritten ? BRFeatMsg::kDone : ErrorOf(errno);
+  if (!isWritten && error != BRFeatMsg::kFailed) progress_.End(error);
+  return progress_.IsEnded() ? progress_.Reason() : error;
 }
 
-void VolumeBackup::CopyFolder(FileCopy& copy, const Source& source, const FolderChanges& changes,
-                              ThreadPool& pool, RecordWriter& records) {
-  const auto record = [&](const FolderChanges::File& file) {
-    FileChange copied;
-    copied.filePath = changes.folder / file.name;
-    copied.volumeGuid = source.folder.volGuid;
-    copied.fileInfo.size = file.size;
-    copied.fileInfo.modifiedTime = file.modifiedTime;
-    records.Add(std::move(copied));
-  };
-  for (const FolderChanges::File& file : changes.unchanged) record(file);
+void VolumeBackup::CopyFolder(FileCopy& copy, const FolderChanges& changes) {
   if (changes.isEmpty) {
-    pool.Enqueue([&] { copy.Open(changes.folder, changes.counterpart); });
+    copy.Enqueue([&] { copy.Open(changes.folder, changes.counterpart); });
   }
   for (auto first = changes.files.begin(); first != changes.files.end();) {
     auto end = first;
@@ -183,11 +194,11 @@ void VolumeBackup::CopyFolder(FileCopy& copy, const Source& source, const Folder
          ++end) {
       bytes += end->size;
     }
-    pool.Enqueue([=, &copy, &changes] {
+    copy.Enqueue([=, &copy, &changes] {
       const auto folders = copy.Open(changes.folder, changes.counterpart);
       if (!folders) return;
       for (auto file = first; file != end; ++file) {
-        if (copy.CopyFile(*folders, file->name, file->isNew)) record(*file);
+        copy.CopyFile(*folders, file->name, file->isNew);
       }
     });
     first = end;

@@ -27,7 +27,8 @@ class VolumeBackup {
   // then on the folders can be restored. An error says why nothing can be copied.
   BRFeatMsg::Error Find(const BRCommon::BACKUP_INFO& chosen);
 
-  // An error: the run was ended, or one of the chosen folders can't be read at all.
+  // An error: the run was ended, or it isn't sure that the copies have reached the disk. What can't
+  // be copied is counted.
   BRFeatMsg::Error Copy();
 
  private:
@@ -38,11 +39,11 @@ class VolumeBackup {
 
   BRFeatMsg::Error FindTarget(const PATH_INFO& volume);
   void ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen);
+  void KeepOnOffer();
   bool OwnPlaces();
   void EnterInRestoreList();
   void Search(Source& source, FileSelection& selection);
-  void CopyFolder(FileCopy& copy, const Source& source, const FolderChanges& changes,
-                  ThreadPool& pool, RecordWriter& records);
+  static void CopyFolder(FileCopy& copy, const FolderChanges& changes);
 
   const ICPLManager& platform_;
   const std::string serialNumber_;
@@ -50,5 +51,5 @@ class VolumeBackup {
   const Owned<ICPLDisk> disk_;
   BackupTarget target_;
   std::deque<Source> sources_;
-  bool hasLockedSource_ = false, hasUnreadableSource_ = false;
+  bool hasLockedSource_ = false;
 };

@@ -115,6 +115,18 @@ fs::path VolumeFolders::CopyOf(const PATH_INFO& folder) const {
   return (folders_ / own).native() + folder.path.substr(MountPoint(name).size());
 }
 
+std::vector<PATH_INFO> VolumeFolders::Volumes() const {
+  std::vector<PATH_INFO> volumes;
+  const Folder folders = OpenFolder(Tree::kCopies, folders_);
+  for (const std::string& name : Names(folders)) {
+    if (!folders.Inner(name)) continue;
+    Owners owners = OwnersOf(folders, name);
+    if (owners.empty()) owners.insert("");
+    for (const std::string& uuid : owners) volumes.push_back({MountPoint(name), "", uuid});
+  }
+  return volumes;
+}
+
 bool VolumeFolders::MakeOwn(const PATH_INFO& folder, const Follow& follow) {
   if (!IsOnOwnVolume(folder.path)) return true;
   const std::string name = NameOf(folder.path);

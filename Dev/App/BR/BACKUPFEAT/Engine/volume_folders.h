@@ -26,6 +26,10 @@ class VolumeFolders {
   // Where the copy of a chosen folder lies. Empty: nowhere yet.
   ghc::filesystem::path CopyOf(const PATH_INFO& folder) const;
 
+  // All whose copies are here, each as a whole: the folder of its name below /Volumes. Without a
+  // UUID where the folder doesn't tell.
+  std::vector<PATH_INFO> Volumes() const;
+
   // Lets the restore lists follow: entries of this volume below `from` ("/Volumes/Photos") come to
   // lie below `to`. Called before the folder moves: until it has, its owner still leads there.
   using Follow = std::function<void(const std::string& volumeGuid, const std::string& from,

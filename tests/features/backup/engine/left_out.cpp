@@ -1,0 +1,103 @@
+// "Done" means that all is there: whatever a run leaves out, its answer tells.
+
+#include <cerrno>
+
+#include "tests/features/backup/engine/engine.h"
+#include "tests/support/file_faults.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+class LeftOut : public BackupEngine {
+ protected:
+  LeftOut() {
+    Write(folder_ / "letter", "text");
+    Write(folder_ / "inner/picture", "pixels");
+  }
+
+  static BackupOrder Automatic(std::vector<BRCommon::BACKUP_PREF> prefs) {
+    return {BRFeatMsg::BR_RESP_AUTO_BACKUP, kSata, kSerial, std::move(prefs)};
+  }
+
+  const Volume store_ = Named("Store"), card_ = Named("CARD");
+  const fs::path folder_ = card_.mountPoint / "2023";
+  const std::vector<PATH_INFO> chosen_ = {{folder_, "", card_.uuid}};
+};
+
+struct Unreadable : LeftOut, testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(At, Unreadable, testing::Values("open", "list"),
+                         [](const auto& call) { return std::string(call.param); });
+
+}  // namespace
+
+TEST_P(Unreadable, FolderIsTold) {
+  const auto runsWithFault = [&](const fs::path& unreadable, auto order, size_t scheduled) {
+    const auto run = [&] {
+      PlayedFeature feature;
+      BackupMgr runs(feature);
+      runs.Start(order);
+      EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kFailed);
+      EXPECT_EQ(feature.scheduled.size(), scheduled) << "it isn't due for ever";
+    };
+    EXPECT_EQ(StatusWith(GetParam(), 1, std::to_string(EACCES), unreadable, run), 0);
+  };
+  const fs::path copy = Root(store_).string() + folder_.string();
+  const BackupOrder backup{BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, chosen_)}};
+  runsWithFault(folder_ / "inner", backup, 1);
+  EXPECT_EQ(Read(copy / "letter"), "text");
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(copy / "inner/picture"), "pixels");
+
+  fs::remove_all(folder_);
+  runsWithFault(copy / "inner", RestoreOrder{kSata, kCard, Listed(kCard).folders, {}}, 0);
+  EXPECT_EQ(Read(folder_ / "letter"), "text");
+}
+
+TEST_F(LeftOut, WhatStandsInPlaceOfAFileIsNoFile) {
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  const List list = Listed(kCard);
+  const struct {
+    void (*put)(const fs::path& place);
+    unsigned answer;
+  } cases[] = {
+      {[](const fs::path& place) { fs::create_directory(place); }, BRFeatMsg::kFailed},
+      {[](const fs::path& place) { fs::create_symlink("nowhere", place); }, BRFeatMsg::kFailed},
+      {[](const fs::path& place) { Write(place, "new work"); }, BRFeatMsg::kDone},
+  };
+  for (const auto& [put, answer] : cases) {
+    fs::remove(folder_ / "letter");
+    put(folder_ / "letter");
+    EXPECT_EQ(Restore(kCard, {list.folders, {}}).errType, answer);
+  }
+}
+
+TEST_F(LeftOut, AFolderThatCannotBeListedForRestoreIsTold) {
+  const fs::path preferences = Home() / "Library/Application Support/Orvenda/Orvenda Talveron/BR";
+  fs::create_directories(preferences / "TalBRPref");
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kFailed);
+  EXPECT_EQ(Read(Root(store_).string() + folder_.string() + "/letter"), "text");
+}
+
+TEST_F(LeftOut, AVolumeThatTakesNoBackupKeepsNoOtherFromIts) {
+  const PATH_INFO deleted{card_.mountPoint / "deleted", "", card_.uuid};
+  const Volume locked = Named("Extra");
+  Macctl("volume " + locked.device + " encrypted=1 locked=1");
+  runs.Start(Automatic({Chosen(store_, {deleted}), Chosen(locked, chosen_),
+                        Chosen(Named("Photos"), chosen_), Chosen(Named("Portable"), chosen_)}));
+  std::vector<BRFeatMsg> answers = feature.Await(2);
+  EXPECT_EQ(answers[0].respType, BRFeatMsg::BR_RESP_AUTO_BACKUP_STARTED);
+  EXPECT_EQ(answers[1].respType, BRFeatMsg::BR_RESP_AUTO_BACKUP);
+  EXPECT_EQ(answers[1].errType, BRFeatMsg::kFailed);
+  EXPECT_THAT(feature.scheduled, ElementsAre(kSerial));
+  for (const char* volume : {"Photos", "Portable"}) {
+    EXPECT_EQ(Read(Root(Named(volume)).string() + folder_.string() + "/letter"), "text");
+  }
+
+  feature.scheduled.clear();
+  runs.Start(Automatic({Chosen(locked, chosen_), Chosen(store_, {deleted})}));
+  answers = feature.Await();
+  EXPECT_EQ(answers[0].respType, BRFeatMsg::BR_RESP_STOPPED);
+  EXPECT_EQ(answers[0].errType, BRFeatMsg::kVolumeLocked) << "the first one's reason";
+  EXPECT_TRUE(feature.scheduled.empty()) << "it is still due";
+}
