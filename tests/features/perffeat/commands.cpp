@@ -38,13 +38,17 @@ TEST_F(Performance, ShowsADriveBeforeItIsOptimised) {
 }
 
 TEST_F(Performance, RemembersWhenADriveWasOptimised) {
+  const fs::path file = product_.product / "PO/PO_LOG.txt";
+  std::ofstream(file) << "damaged";
   PerformedDates dates;
+  dates._ReadLastPerformedDate();
   dates._RecordLastPerformedDate("S0");
   dates._RecordLastPerformedDate("S1");
   Start();
   EXPECT_THAT(Ask(3, kLowPower)["LAST_PERF_TIME"].asString(),
               testing::MatchesRegex("20..-..-.. ..:..:.."));
   EXPECT_NE(Ask(3, kAccelerated)["LAST_PERF_TIME"], "");
+  EXPECT_TRUE(fs::exists(file.string() + ".damaged"));
 }
 
 TEST_F(Performance, ChangesSingleSettings) {
