@@ -173,13 +173,12 @@ TEST(Recovery, LeavesWhatTheFileSystemHasWrittenMeanwhile) {
   const std::string write = "8A";
   Macctl("fault drive.scsi usb-nvme status=8 times=always match=" + write);
   diagnosis.Order(kRecoverFullScan, disk);
-  const auto isWritten = [&] {
+  const auto attempts = [&] {
     const auto sent = SentTo("usb-nvme");
-    return std::any_of(sent.begin(), sent.end(),
-                       [&](const std::string& command) { return command.substr(0, 2) == write; });
+    return std::count_if(sent.begin(), sent.end(),
+                         [&](const std::string& command) { return command.substr(0, 2) == write; });
   };
-  while (!isWritten()) std::this_thread::sleep_for(1ms);
-  std::this_thread::sleep_for(300ms);
+  while (attempts() < 3) std::this_thread::sleep_for(1ms);  // there are no more
   const Content content("usb-nvme");
   content.Fill(kSectors);
   Macctl("drive usb-nvme bad=");
