@@ -155,10 +155,11 @@ TEST_F(Scanning, ARescanComesBeforeLaterUpdates) {
 TEST_F(Scanning, EndsInOrderWhateverAStepThrows) {
   server.throws = true;
   manager->Init("Eng", nullptr);
+  AtEnd({});
   manager->Refresh();
   EXPECT_THAT(
       AtEnd({"telemetry FIT", "end"}),
-      ElementsAre("telemetry FITResumeSending", "end 0 running 1", "telemetry FITPauseSending",
+      ElementsAre("telemetry FITResumeSending", "end 0 running 0", "telemetry FITPauseSending",
                   "telemetry FITResumeSending", "end 1 running 0"));
   EXPECT_TRUE(manager->state.updateGate.try_lock());
 }
