@@ -20,8 +20,26 @@ SystemNoticeInfo Notice(const std::string& item, const std::string& state,
   return notice;
 }
 
+// The server's. All travel in one message: each feedback as a list of numbers, and the names of a
+// drive with each of its notices. Long ones would hold up every scan, and are left out.
+class ServerNotices {
+ public:
+  void Add(SystemNoticeInfo notice) {
+    const size_t size = notice.feedback.size() + notice.item.size() + notice.state.size() +
+                        notice.serial.size() + notice.model.size();
+    if (size > left_) return;
+    left_ -= size;
+    list.push_back(std::move(notice));
+  }
+
+  std::vector<SystemNoticeInfo> list;
+
+ private:
+  size_t left_ = 64 << 10;  // bytes; the maker's have a few thousand
+};
+
 // In the order of the server's drives, which is not that of the disks here.
-void AddDriveNotices(IVM& versions, std::vector<SystemNoticeInfo>& notices) {
+void AddDriveNotices(IVM& versions, ServerNotices& notices) {
   std::vector<Texts> items, states, feedbacks;
   std::vector<std::vector<int>> levels;
   std::vector<std::vector<bool>> alarms;
@@ -39,12 +57,12 @@ void AddDriveNotices(IVM& versions, std::vector<SystemNoticeInfo>& notices) {
       notice.model = versions.GetSSDInfoModelName(static_cast<unsigned char>(drive));
       notice.notificationAlarm = alarms.at(drive).at(n);
       notice.isSSDCompatiNotice = true;
-      notices.push_back(std::move(notice));
+      notices.Add(std::move(notice));
     }
   }
 }
 
-void AddComputerNotices(IVM& versions, std::vector<SystemNoticeInfo>& notices) {
+void AddComputerNotices(IVM& versions, ServerNotices& notices) {
   Texts items, states, feedbacks;
   std::vector<int> levels;
   std::vector<bool> alarms;
@@ -57,18 +75,8 @@ void AddComputerNotices(IVM& versions, std::vector<SystemNoticeInfo>& notices) {
     SystemNoticeInfo notice = Notice(items[n], states.at(n), feedbacks.at(n), levels.at(n));
     notice.common = true;
     notice.notificationAlarm = alarms.at(n);
-    notices.push_back(std::move(notice));
+    notices.Add(std::move(notice));
   }
-}
-
-// The texts travel as lists of numbers, a byte each, so long ones would hold up every scan.
-void LeaveOutLongTexts(std::vector<SystemNoticeInfo>& notices) {
-  constexpr size_t kMostBytes = 64 << 10;  // of all together; the maker's have a few thousand
-  size_t bytes = 0;
-  const auto isBeyond = [&](const SystemNoticeInfo& notice) {
-    return (bytes += notice.feedback.size()) > kMostBytes;
-  };
-  notices.erase(std::find_if(notices.begin(), notices.end(), isBeyond), notices.end());
 }
 
 std::string DriverOf(IVM& versions, const std::string& serialNumber) {
@@ -78,12 +86,11 @@ std::string DriverOf(IVM& versions, const std::string& serialNumber) {
 }  // namespace
 
 void FeatList::TakeServerNotices(IVM& versions) {
-  std::vector<SystemNoticeInfo> notices;
+  ServerNotices notices;
   AddDriveNotices(versions, notices);
   AddComputerNotices(versions, notices);
-  LeaveOutLongTexts(notices);
   std::lock_guard lock(state_.listsMutex);
-  state_.sysNotices.swap(notices);
+  state_.sysNotices.swap(notices.list);
 }
 
 void FeatList::AddNVMeDriverSysNotice(const unsigned& disk) {

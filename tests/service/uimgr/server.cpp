@@ -18,6 +18,7 @@ class RecordingServer : public PlayedServer {
   std::vector<std::string> reported, pending, remembered;
   std::string system;
   bool unreachable = false;
+  const std::string longText = std::string(1 << 16, 'x');
 
   void ClearSSDInfo() override { reported.clear(); }
   void AddSSDInfo(const char* model, uint64_t, const char* serial, const char* driver, const char*,
@@ -47,19 +48,28 @@ class RecordingServer : public PlayedServer {
     remembered.push_back(std::string(serial) + "/" + revision);
   }
 
-  void GetSSDSystemNoticeItemList(std::vector<Texts>& out) override { out = {{"a", "b"}, {"c"}}; }
-  void GetSSDSystemNoticeStateList(std::vector<Texts>& out) override { out = {{"", "é"}, {""}}; }
-  void GetSSDSystemNoticeFeedbackList(std::vector<Texts>& out) override { out = {{"", ""}, {"é"}}; }
+  void GetSSDSystemNoticeItemList(std::vector<Texts>& out) override {
+    out = {{"a", "b"}, {"c"}, {"too long"}};
+  }
+  void GetSSDSystemNoticeStateList(std::vector<Texts>& out) override {
+    out = {{"", "é"}, {""}, {""}};
+  }
+  void GetSSDSystemNoticeFeedbackList(std::vector<Texts>& out) override {
+    out = {{"", ""}, {"é"}, {""}};
+  }
   void GetSSDSystemNoticeLevelList(std::vector<std::vector<int>>& out) override {
-    out = {{1, 2}, {3}};
+    out = {{1, 2}, {3}, {6}};
   }
   void GetSSDSystemNoticeNotiBalloonAlaramList(std::vector<std::vector<bool>>& out) override {
-    out = {{false, true}, {false}};
+    out = {{false, true}, {false}, {false}};
+  }
+  const char* GetSSDInfoModelName(unsigned char drive) override {
+    return drive == 2 ? longText.c_str() : "";
   }
   const char* GetSSDInfoSerialNo(unsigned char drive) override { return drive ? "S1" : "S0"; }
   void GetSystemNoticeItemList(Texts& out) override { out = {"d", "too long"}; }
   void GetSystemNoticeStateList(Texts& out) override { out = {"", ""}; }
-  void GetSystemNoticeFeedbackList(Texts& out) override { out = {"", std::string(1 << 16, 'x')}; }
+  void GetSystemNoticeFeedbackList(Texts& out) override { out = {"", longText}; }
   void GetSystemNoticeLevel(std::vector<int>& out) override { out = {4, 5}; }
   void GetSystemNoticeBalloonAlarm(std::vector<bool>& out) override { out = {true, true}; }
 };
