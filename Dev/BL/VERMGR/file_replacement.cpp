@@ -25,11 +25,11 @@ constexpr const char* kNewFiles = kBackupMark;
 bool IsThere(const fs::path& path) { return fs::exists(fs::symlink_status(path)); }
 bool IsFolder(const fs::path& path) { return fs::is_directory(fs::symlink_status(path)); }
 
-// Such a folder gives way to a file, or a text in it would keep the file out for good.
-bool HoldsNothingSigned(const fs::path& folder) {
-  const std::vector<fs::path> files = FindAllFileAndDir(folder);
-  return std::all_of(files.begin(), files.end(),
-                     [&](const fs::path& file) { return MayBeUnsigned(folder / file); });
+// Its signature says nothing of a file's rights. An archive could bring the product's own download
+// program back so that nobody can start it.
+void GiveUsualRights(const fs::path& file) {
+  constexpr auto kReadAndStarted = static_cast<fs::perms>(0755);
+  if (!MayBeUnsigned(file)) fs::permissions(file, kReadAndStarted);
 }
 
 bool Move(const char* function, const char* failure, const fs::path& from, const fs::path& to) {
@@ -142,7 +142,7 @@ bool FileReplacement::BackupOldFiles(const std::vector<fs::path>& files) const {
       TP_LOG(L"VERMGR", Info, L"src is empty, path: " << old.string());
       continue;
     }
-    if (IsFolder(old) && !HoldsNothingSigned(old)) return false;
+    if (IsFolder(old) && IsBundle(old)) return false;
     const fs::path kept = backup_ / file;
     if (!MakeFolder(__func__, "Failed to create the directory", kept.parent_path()) ||
         !Move(__func__, "Failed to move the file", old, kept))
@@ -157,6 +157,7 @@ eFM_Err FileReplacement::ApplyNewFiles(const fs::path& staged,
     const fs::path place = GetCopyPath(file);
     if (!MakeFolder(__func__, "Failed to create the folder", place.parent_path()))
       return NO_DESTINATION_FOLDER;
+    GiveUsualRights(staged / file);
     if (!Move(__func__, "Failed to move", staged / file, place)) return FAIL_MOVE;
   }
   return AllReachDisk(files) ? kDone : FAIL_MOVE;

@@ -24,8 +24,9 @@ class FileReplacement {
   // moved when a file is older than the one in its place, or while old files of any module aren't
   // back yet: they would come over the new ones later.
   //
-  // What nobody has signed keeps nothing out: it has no version, and a folder that holds nothing
-  // else gives way to a file. Files for which there is no room (room.h) are left out.
+  // Nothing that a server can bring keeps the maker's files out: what nobody has signed has no
+  // version, and a folder gives way to a file, unless it is a bundle. Files for which there is no
+  // room (room.h) are left out.
   eFM_Err Run(const ghc::filesystem::path& staged, std::vector<ghc::filesystem::path> files) const;
 
   // After those that were cut short. False: some old file isn't back yet, and another try may help.

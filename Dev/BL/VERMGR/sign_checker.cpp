@@ -17,12 +17,6 @@ constexpr fs::perms kExecutable =
 
 constexpr const char* kHarmless[] = {".png", ".jpg", ".icns", ".strings", ".txt", ".zip"};
 
-// Moved file by file, it would be half old and half new. Of all folders with an extension, only
-// those with a language's texts are none.
-bool IsBundle(const fs::path& folder) {
-  return !folder.extension().empty() && folder.extension() != ".lproj";
-}
-
 bool MayBeInstalled(const fs::directory_entry& entry) {
   const fs::path& path = entry.path();
   const fs::file_status status = entry.symlink_status();
@@ -34,6 +28,10 @@ bool MayBeInstalled(const fs::directory_entry& entry) {
 }
 
 }  // namespace
+
+bool IsBundle(const fs::path& folder) {
+  return !folder.extension().empty() && folder.extension() != ".lproj";
+}
 
 bool MayBeUnsigned(const fs::path& file) {
   const fs::file_status status = fs::symlink_status(file);

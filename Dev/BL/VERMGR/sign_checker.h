@@ -17,6 +17,10 @@ class SignCheckerImplMac {
 // archive. Anybody may have made it, so it decides nothing.
 bool MayBeUnsigned(const ghc::filesystem::path& file);
 
+// Of all folders with an extension, only those with a language's texts are none. A bundle that is
+// installed file by file would be half old and half new.
+bool IsBundle(const ghc::filesystem::path& folder);
+
 // Looks at all that an archive has brought. Every file is the maker's, but for those that may be
 // unsigned. False also for links, bundles, names of folders that come and go with an installation,
 // and folders that lie very deep.

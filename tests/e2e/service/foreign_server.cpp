@@ -124,7 +124,11 @@ TEST_F(ForeignServer, KeepsNothingOfTheMakersOut) {
   Offer("text", [](const Archive& archive) {
     Write(archive / "libgood.dylib.txt", "mac-code-version=999;");
   });
-  EXPECT_THAT(Scan(), ElementsAre(100, 121, 122, 100, 100));
+  Offer("unable", [&](const Archive& archive) {  // to be started, or read
+    fs::copy_file(service_ / "filefetcher", archive / "filefetcher");
+    fs::permissions(archive / "filefetcher", fs::perms::owner_read);
+  });
+  EXPECT_THAT(Scan(), ElementsAre(100, 121, 122, 100, 100, 100));
   service.endGroup();
 
   offers_.clear();

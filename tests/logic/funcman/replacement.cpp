@@ -15,17 +15,19 @@ namespace {
 
 void Copy(const fs::path& from, const fs::path& to) {
   fs::remove_all(to);
+  fs::create_directories(to.parent_path());
   fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::copy_symlinks);
 }
 
 // A module of a library and a picture. The new one has a library, a program and a folder more.
-// Somebody without a key has given the picture a version, and put a text where the program belongs.
+// Somebody without a key has given the picture a version, and put a folder where the program
+// belongs.
 class Replacing : public Product {
  protected:
   Replacing() {
     WriteCode(libraries_ / "libmod.dylib", "1.0.0");
     Write(application_ / "Resources/a.png", "old, mac-code-version=999;");
-    Write(libraries_ / "tool/more/readme.txt", "old");
+    WriteCode(libraries_ / "tool/more/libmod.dylib", "0.9.0");
     Copy(application_, saved_);
 
     WriteCode(new_ / "libmod.dylib", "2.0.0");
@@ -214,13 +216,26 @@ TEST_F(Replacing, NothingGetsOlder) {
   EXPECT_EQ(Installed(), before);
 }
 
-TEST_F(Replacing, AFolderWithSignedFilesStays) {
-  WriteCode(libraries_ / "tool/more/program", "1.0.0");
+TEST_F(Replacing, ABundleStays) {
+  Write(libraries_ / "tool.app/readme.txt", "");
   const Tree before = Installed();
   Copy(new_, staged_);
+  WriteCode(staged_ / "tool.app", "1.0.0");
   EXPECT_EQ(Install(), FAIL_BACKUP);
   StartAgain();
   EXPECT_EQ(Installed(), before);
+}
+
+TEST_F(Replacing, CopiesOfSignedFilesTakeUpNoRoom) {
+  Copy(new_, staged_);
+  for (const char* folder : {"a", "b"}) Copy(new_ / "tool", staged_ / folder / "tool");
+  EXPECT_EQ(Install(), kDone);
+  Copy(new_ / "tool", staged_ / "c/tool");
+  EXPECT_EQ(Install(), kDone);
+  EXPECT_EQ(fs::hard_link_count(libraries_ / "tool"), 4u);
+  WriteCode(staged_ / "a/tool", "2.0.0");
+  EXPECT_EQ(Install(), kDone);
+  EXPECT_EQ(mac::CodeVersion(libraries_ / "tool"), "1.0.0");
 }
 
 // Whatever comes, and however often.
