@@ -55,7 +55,8 @@ bool IsFor(const product::ModelLine& line, const std::string& code) {
 
 // Of the plug-in beside this program; "": there is none.
 std::string BuiltVersion(const std::string& plugIn) {
-  const fs::path libraries = OSAL::SystemUtilsImplMac::GetCurrentExeDir();
+  using Host = OSAL::SystemUtilsImplMac;
+  const fs::path libraries = Host::MakeNativePath(Host::GetCurrentExeDir());
   return mac::CodeVersion(libraries / ("lib" + plugIn + ".dylib"));
 }
 

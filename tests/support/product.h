@@ -12,16 +12,17 @@
 #include "tests/support/interface_port.h"
 #include "tests/support/running_service.h"
 #include "tests/support/server.h"
+#include "tests/support/users.h"
 
 class Product {
  public:
   enum Application { kAlone, kBesideTheApplication };
 
   // On a machine with these drives. Returns when the first scan has ended. `feature` is the code of
-  // the one that is used.
+  // the one that is used. Its user is any, with his home on this volume (users.h).
   explicit Product(Application application, const std::vector<std::string>& drives,
-                   const char* feature = "RIRA")
-      : feature_(product::FeatureId(feature)), machine_(drives) {
+                   const char* feature = "RIRA", const std::string& home = "")
+      : feature_(product::FeatureId(feature)), machine_(drives), user_(home) {
     control::Install(ProductFile("../.."), true);  // it stores things beside itself
     control::SetClockSpeed(20);
     if (application == kBesideTheApplication) StartDesktopApplication();
@@ -144,6 +145,7 @@ class Product {
 
   const char* const feature_;
   control::TestMachine machine_;
+  const AnyUser user_;
   std::optional<Servers> servers_;
   InterfacePort port_{kPort};
   mac::NSTask service_;

@@ -16,9 +16,33 @@
 #include <filesystem>
 #include <string>
 
+#include "mac/disks.h"
 #include "mac/host.h"
 #include "mac/process.h"
 #include "tests/support/child_process.h"
+#include "tests/support/machine.h"
+
+// As long as this lives, the test and all that it starts are run by a user whose name has to be
+// quoted, and that only UTF-8 spells: whoever uses the product as a whole.
+class AnyUser {
+ public:
+  // His home is on this volume; without one it is where all are.
+  explicit AnyUser(const std::string& volume = "") {
+    std::string home;
+    for (const mac::StatFs& mounted : mac::getmntinfo()) {
+      if (mounted.f_mntfromname == "/dev/" + DeviceOfVolume(volume))
+        home = mounted.f_mntonname + "/" + kName;
+    }
+    mac::control::AddUser(kName, home);
+    setenv("MAC_USER", kName, 1);
+  }
+  ~AnyUser() { unsetenv("MAC_USER"); }
+  AnyUser(const AnyUser&) = delete;
+  AnyUser& operator=(const AnyUser&) = delete;
+
+ private:
+  static constexpr char kName[] = "J\u00F6rg M\u00FCller";
+};
 
 inline bool CanPlayUsers() { return geteuid() == 0; }
 

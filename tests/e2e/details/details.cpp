@@ -142,7 +142,7 @@ TEST_F(Details, ARenameTakesThePasswordAsTheApplicationScramblesIt) {
 }
 
 TEST_F(Details, CleanUpFreesWhatItHasListed) {
-  const std::string trash = "/.Trashes/501/";
+  const std::string trash = "/.Trashes/" + std::to_string(mac::getuid()) + "/";
   for (const mac::StatFs& volume : mac::getmntinfo()) {
     if (volume.f_mntonname.rfind("/Volumes/", 0) == 0) {
       MakeFile(volume.f_mntonname + trash + "file", 1000);

@@ -6,6 +6,7 @@
 #include "outside/include/digestcheck.h"
 #include "tests/support/running_service.h"
 #include "tests/support/server.h"
+#include "tests/support/users.h"
 
 namespace {
 
@@ -28,6 +29,7 @@ struct Installed {
 
 TEST(LoginLauncher, BringsTheHiddenApplicationUpAndEndsWithIt) {
   const control::TestMachine machine;
+  const AnyUser user;
   const Installed installed;
   control::SetClockSpeed(10);
   const auto login = mac::Uptime();

@@ -7,6 +7,7 @@
 #include "mac/machine/machine.h"
 #include "tests/support/running_service.h"
 #include "tests/support/server.h"
+#include "tests/support/users.h"
 
 class Installed : public testing::Test {
  protected:
@@ -40,6 +41,7 @@ class Installed : public testing::Test {
   }
 
   const control::TestMachine mac_{{"system", "usb-nvme"}};
+  const AnyUser user_;
   const std::string support_ =
       *mac::UserDirectory(mac::Directory::kApplicationSupport) + "/Orvenda/Orvenda Talveron";
   Servers servers_;

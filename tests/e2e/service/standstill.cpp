@@ -96,18 +96,50 @@ TEST_F(Installed, NobodyWaitsForWhatHangs) {
   for (const std::string& program : {"launchctl"s, "defaults"s, "diskutil " + disk})
     Macctl("fault program " + program + " seconds=1000000 times=always");
   Macctl("set prompt hold");
+  Macctl("fault power seconds=1000000");  // the Finder
   Macctl("attach sd-card");
 
+  Ask("doReboot");
+  Ask("doShutdown");
+  EXPECT_EQ(Next("doShutdown_Resp", 0)["result"], 2) << "it would follow days later";
   Ask("setDefaultProgram_Req", R"("param":"on")");
   Ask("getAppTheme_Req");
   Ask("refresh");
   TimeOfAnswers();
   EXPECT_TRUE(Heard("setDefaultProgram_Resp").empty()) << "its user waits";
+  EXPECT_TRUE(Heard("doReboot_Resp").empty());
   control::SetClockSpeed(20);
   AwaitEndOfRescan("app");
   EXPECT_EQ(Overview().substr(0, drives.size()), drives);
   kill(service.processIdentifier(), SIGUSR1);
   EXPECT_EQ(StatusOf(service), 0);
+}
+
+// The second order of a kind waits for the first one, and no other does.
+TEST_F(Installed, LastOrderHolds) {
+  constexpr char kMonitor[] = "com.orvenda.velquin.mon";
+  const std::string agent =
+      *mac::UserDirectory(mac::Directory::kLibrary) + "/LaunchAgents/" + kMonitor + ".plist";
+  ASSERT_TRUE(
+      ReplaceFile(agent, mac::CFPropertyListCreateData(mac::Value::dictionary(
+                             {{"Label", kMonitor},
+                              {"ProgramArguments", mac::Value::array({"/bin/sleep", "9999"})},
+                              {"RunAtLoad", true}}))));
+  const auto isLoaded = [&] { return Started("/bin/launchctl", {"list", kMonitor}).status == 0; };
+  mac::NSTask service = Start();
+  Overview();
+  Register("TalUI");
+  EXPECT_EQ(Started("/bin/launchctl", {"load", agent}).status, 0);
+  Macctl("fault program launchctl seconds=20");
+  Ask("setDefaultProgram_Req", R"("param":"on")");
+  Ask("setDefaultProgram_Req", R"("param":"off")");
+  Ask("getAppTheme_Req");
+  EXPECT_EQ(Next("getAppTheme_Resp", 0)["result"], 1);
+  EXPECT_TRUE(Heard("setDefaultProgram_Resp").empty());
+  control::SetClockSpeed(20);
+  Next("setDefaultProgram_Resp", 1);
+  EXPECT_TRUE(isLoaded());
+  service.endGroup();
 }
 
 // Its owner sends commands, and plugs in a locked drive while the module is away.

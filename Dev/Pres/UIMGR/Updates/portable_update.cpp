@@ -145,16 +145,16 @@ class PortableUpdate {
     });
   }
 
-  // A drive that doesn't leave the bus has its update all the same. A restart makes it leave, too.
+  // A drive that doesn't leave the bus has its update all the same.
   eFWU_Err Relink() const {
     const Loaded<IPORTUPDATE> updater = LoadRiraUpdateManager(run_.state);
     if (!updater) {
       TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed to load library");
       return FWU_NO_LIBRARY;
     }
-    const DriveWrite writing(run_.state.driveWrites);
+    const DriveWrite writing(run_.state.driveWrites);  // nothing new begins: it may be refused
     const int result = AtBoundary(L"UIMGR", kFunction, 0, [&] {
-      return writing ? updater->Relink(static_cast<unsigned char>(drive_.index)) : 0;
+      return updater->Relink(static_cast<unsigned char>(drive_.index));
     });
     const bool isBack = run_.state.featModules.get()->GetDevIndexList()->IsThere(drive_.index);
     if (result != 1 || !isBack) TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed relink");
