@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include "mac/machine/machine.h"
+#include "outside/talpack/packages.h"
 #include "tests/support/disk_layouts.h"
 #include "tests/support/product.h"
 
@@ -57,13 +59,36 @@ class Partitions : public testing::Test {
   explicit Partitions(const std::vector<std::string>& drives = {"usb-sata", "flash"})
       : product(Product::kBesideTheApplication, drives, "DP") {}
 
-  Json::Value Tell(int command, Json::Value members) {
+  void Order(int command, Json::Value members) {
     members["DP_CMD_TYPE"] = command;
     product.Order(members);
+  }
+  Json::Value Tell(int command, const Json::Value& members) {
+    Order(command, members);
     return product.Says();
   }
   Json::Value Tell(int command, const std::string& members) {
     return Tell(command, *ParseJson(members));
+  }
+
+  // Returns when an administrator is asked, who doesn't answer yet.
+  void OrderUntilADialog(int command, const Json::Value& members) {
+    Macctl("set prompt hold");
+    const size_t known = Macctl("show prompts").size();
+    Order(command, members);
+    ASSERT_TRUE(mac::machine::Await([&] { return Macctl("show prompts").size() > known; },
+                                    std::chrono::hours(1)));
+  }
+  // Its volume is made anew, with units for which an administrator is asked.
+  Json::Value Format(const std::string& drive, const std::string& partition) {
+    Json::Value request;
+    request["DP_DISK_INDEX"] = IndexOf(drive);
+    request["PARTITION_FILE_SYSTEM"] = 1;
+    request["PARTITION_LABEL"] = "New";
+    request["PARTITION_MOUNT_POINT"] = DiskOf(drive) + partition;
+    request["PARTITION_ALLOCATION_UNIT_SIZE"] = "64";
+    request["FORMAT_PARTITION_DETAILS_EXISTING_FILE_SYSTEM"] = 1;
+    return request;
   }
 
   // By which the service knows the drive.
@@ -275,5 +300,56 @@ TEST_F(Partitions, StayWhenTheCommandMeansNoDisk) {
     EXPECT_EQ(answer["ERR_TYPE"], command) << answer;
     EXPECT_EQ(answer["DISK_INFO"]["DISK_INDEX"], index);
   }
+  EXPECT_EQ(LayoutIn(Tell(1, fitting)), "");
   EXPECT_EQ(AllBut(""), after);
+}
+
+// An administrator may take a day.
+TEST_F(Partitions, NobodyWaitsForADialog) {
+  const Json::Value format = Format("flash", "s2");
+  Json::Value other, system;
+  other["DP_DISK_INDEX"] = IndexOf("usb-sata");
+  system["DP_DISK_INDEX"] = IndexOf("system");
+  OrderUntilADialog(1, other);
+
+  // Under a layout's dialog a change begins at once.
+  Json::Value initialize = *ParseJson(R"({"PARTITION_STYLE":1,"CREATE_PARTITIONS_LIST":[
+      {"PARTITION_FILE_SYSTEM":1,"PARTITION_LABEL":"Old","PARTITION_SIZE":4294967296}]})");
+  initialize["DP_DISK_INDEX"] = format["DP_DISK_INDEX"];
+  EXPECT_EQ(LayoutIn(Tell(2, initialize)), "- 200, exfat Old 4096, free 26236");
+
+  // Under a change's dialog all others are refused, and disks are shown.
+  OrderUntilADialog(3, format);
+  const auto before = AllBut("flash");
+  other["CREATE_PARTITIONS_LIST"] = Json::arrayValue;
+  for (int command : {2, 3, 4, 5}) EXPECT_EQ(Tell(command, other)["RESP_TYPE"], kRefused);
+  EXPECT_EQ(LayoutIn(Tell(1, system)), "- 200, *apfs{Mac HD, Extra} 243996");
+
+  Macctl("set prompt grant");
+  std::map<int, std::string> answers;
+  for (int i = 0; i < 2; ++i) {
+    const Json::Value answer = product.Says();
+    EXPECT_EQ(answer["ERR_TYPE"], 0);
+    answers[answer["RESP_TYPE"].asInt()] = LayoutIn(answer);
+  }
+  EXPECT_EQ(answers, (std::map<int, std::string>{{1, "exfat Portable 8190"},
+                                                 {3, "- 200, exfat New 4096, free 26236"}}));
+  EXPECT_EQ(AllBut("flash"), before);
+}
+
+// The order and its dialog would be lost.
+TEST_F(Partitions, AreNotReplacedUnderADialog) {
+  MakePackage(product.MakersServers().catalogue, "DP", {{"version", "99.0.0"}});
+  product.Rescan();
+  const auto update = [&] {
+    ::Tell(R"({"to":"SVC","from":"TalCLI-1","cmd":"doUpdate_Feat","param":"DP"})");
+    return product.Hears("doUpdate_Feat_Result")["result"];
+  };
+  const Json::Value format = Format("usb-sata", "s1");
+  OrderUntilADialog(3, format);
+  EXPECT_EQ(update(), 2);
+  Macctl("set prompt grant");
+  EXPECT_EQ(LayoutIn(product.Says()), "exfat New 8190");
+  EXPECT_EQ(update(), 1);
+  EXPECT_EQ(LayoutIn(Tell(1, format)), "exfat New 8190");
 }

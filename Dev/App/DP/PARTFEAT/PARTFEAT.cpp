@@ -15,6 +15,46 @@ ePARTLOGIC_Err FailureOf(const DPPresMsg& request) {
   return static_cast<ePARTLOGIC_Err>(request.cmdType);
 }
 
+std::vector<CPLNewVolume> VolumesOf(IPARTLOGIC& logic, const DPPresMsg::NewPartitions& partitions) {
+  std::vector<CPLNewVolume> volumes;
+  for (const auto& partition : partitions) {
+    volumes.emplace_back(partition.label, logic.GetFileSystemType(partition.fileSystem),
+                         partition.size, UTF8ToWide(partition.allocationSize));
+  }
+  return volumes;
+}
+
+ePARTLOGIC_Err CarryOut(IPARTLOGIC& logic, const DPPresMsg& request, unsigned char disk,
+                        bool& allocationSizeSet) {
+  bool online = false;
+  logic.GetDiskOnlineStatus(kNone, disk, online);
+  if (!online) return FailureOf(request);
+
+  if (request.cmdType == DPPresMsg::kInitialize) {
+    const auto& details = request.initialize;
+    return logic.InitializeAndCreatePartitions(
+        kNone, disk, logic.GetPartitionType(details.style), details.isCleanRequired,
+        VolumesOf(logic, details.partitions), allocationSizeSet);
+  }
+  if (request.cmdType == DPPresMsg::kFormat) {
+    const auto& details = request.format;
+    return logic.FormatPartition(kNone, disk, details.present, details.number, details.mountPoint,
+                                 details.label, details.wanted, details.allocationSize,
+                                 details.isNonPlatform, details.offset, details.size,
+                                 allocationSizeSet);
+  }
+  if (request.cmdType == DPPresMsg::kDeleteAndGrow) {
+    const auto& details = request.deleteAndGrow;
+    return logic.DeleteAndReSizePartition(kNone, disk, details.grownNumber, details.grown,
+                                          details.extraSize, details.deletedNumber, details.deleted,
+                                          details.deletedFileSystem, details.isAlreadyFree);
+  }
+  const auto& details = request.shrinkAndCreate;
+  return logic.ReSizeAndCreatePartitions(kNone, disk, details.number, details.container,
+                                         details.offset, details.newSize,
+                                         VolumesOf(logic, details.partitions), allocationSizeSet);
+}
+
 }  // namespace
 
 extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
@@ -22,53 +62,50 @@ extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
 }
 
 PARTFEAT::PARTFEAT()
-    : Feature(kModule, {{DPPresMsg::kShowLayout, &PARTFEAT::ShowLayout},
-                        {DPPresMsg::kInitialize, &PARTFEAT::ChangeDisk},
-                        {DPPresMsg::kFormat, &PARTFEAT::ChangeDisk},
-                        {DPPresMsg::kDeleteAndGrow, &PARTFEAT::ChangeDisk},
-                        {DPPresMsg::kShrinkAndCreate, &PARTFEAT::ChangeDisk}}),
-      logic_(LoadObject<CreatePartLogicFunction>("PARTLOGIC", "CreateNew_PARTLOGIC")) {
-  if (!logic_) TP_LOG(kModule, Failure, "Failed to load DP BL entry point");
-}
+    : Feature(kModule, {{DPPresMsg::kShowLayout, {&PARTFEAT::ShowLayout, Pace::kLong}},
+                        {DPPresMsg::kInitialize, {&PARTFEAT::ChangeDisk, Pace::kChange}},
+                        {DPPresMsg::kFormat, {&PARTFEAT::ChangeDisk, Pace::kChange}},
+                        {DPPresMsg::kDeleteAndGrow, {&PARTFEAT::ChangeDisk, Pace::kChange}},
+                        {DPPresMsg::kShrinkAndCreate, {&PARTFEAT::ChangeDisk, Pace::kChange}}}) {}
 
-void PARTFEAT::InjectHOSTOPSObjToBL() {
-  if (!logic_) {
-    TP_LOG(kModule, Failure, "BL Object is null");
-    return;
+Loaded<IPARTLOGIC> PARTFEAT::NewLogic() const {
+  auto logic = LoadObject<CreatePartLogicFunction>("PARTLOGIC", "CreateNew_PARTLOGIC");
+  if (!logic) {
+    TP_LOG(kModule, Failure, "Failed to load DP BL entry point");
+    return logic;
   }
-  logic_->SetHOSTOPS(host_->GetCPLManager());
-  logic_->SetDIM(host_->GetDIM());
+  logic->SetHOSTOPS(host_->GetCPLManager());
+  logic->SetDIM(host_->GetDIM());
+  return logic;
 }
 
-int PARTFEAT::Process(DPPresMsg& request) {
-  return logic_ ? Feature::Process(request) : Refuse(&request);
-}
-
-std::string PARTFEAT::ShowLayout(const DPPresMsg& request) {
+FeatureAnswer PARTFEAT::ShowLayout(const DPPresMsg& request) {
+  const auto logic = NewLogic();
+  if (!logic) return FeatureAnswer::kRefused;
   DPFeatMsg answer;
   answer.type = request.cmdType;
   answer.oprType = request.oprType;
-  GetDiskPartitionInformation(request.diskIndex, request.driveNumber,
-                              {request.shrinkNumber, request.shrinkStore}, answer.disk);
+  GetDiskPartitionInformation(*logic, request, answer.disk);
   return answer.ToStr();
 }
 
 // Meanwhile the drive may leave, and the next one get its number: so that is looked up before each
 // step.
-std::string PARTFEAT::ChangeDisk(const DPPresMsg& request) {
+FeatureAnswer PARTFEAT::ChangeDisk(const DPPresMsg& request) {
+  const auto logic = NewLogic();
+  if (!logic) return FeatureAnswer::kRefused;
   DPFeatMsg answer;
   answer.type = request.cmdType;
   answer.error = FailureOf(request);
   if (const auto disk = NumberOf(request))
-    answer.error = CarryOut(request, *disk, answer.isAllocationSizeProper);
-  const bool listed =
-      GetDiskPartitionInformation(kNone, NumberOf(request).value_or(kNone), {}, answer.disk);
+    answer.error = CarryOut(*logic, request, *disk, answer.isAllocationSizeProper);
+  const bool listed = GetDiskPartitionInformation(*logic, request, answer.disk);
   answer.disk.index = request.diskIndex;
   if (listed) RefreshRecords(request.diskIndex);
   return answer.ToStr();
 }
 
-// Of the disk that the command may change; none when it isn't there.
+// Of the disk that is meant; none when it isn't there, or may not be changed.
 std::optional<unsigned char> PARTFEAT::NumberOf(const DPPresMsg& request) const {
   const bool changesAll = request.cmdType == DPPresMsg::kInitialize;
   if (request.diskIndex == kNone) {
@@ -90,53 +127,16 @@ bool PARTFEAT::IsSystemsDisk(unsigned char number) const {
   return false;
 }
 
-ePARTLOGIC_Err PARTFEAT::CarryOut(const DPPresMsg& request, unsigned char disk,
-                                  bool& allocationSizeSet) {
-  bool online = false;
-  logic_->GetDiskOnlineStatus(kNone, disk, online);
-  if (!online) return FailureOf(request);
-
-  if (request.cmdType == DPPresMsg::kInitialize) {
-    const auto& details = request.initialize;
-    return logic_->InitializeAndCreatePartitions(
-        kNone, disk, logic_->GetPartitionType(details.style), details.isCleanRequired,
-        VolumesOf(details.partitions), allocationSizeSet);
-  }
-  if (request.cmdType == DPPresMsg::kFormat) {
-    const auto& details = request.format;
-    return logic_->FormatPartition(kNone, disk, details.present, details.number, details.mountPoint,
-                                   details.label, details.wanted, details.allocationSize,
-                                   details.isNonPlatform, details.offset, details.size,
-                                   allocationSizeSet);
-  }
-  if (request.cmdType == DPPresMsg::kDeleteAndGrow) {
-    const auto& details = request.deleteAndGrow;
-    return logic_->DeleteAndReSizePartition(
-        kNone, disk, details.grownNumber, details.grown, details.extraSize, details.deletedNumber,
-        details.deleted, details.deletedFileSystem, details.isAlreadyFree);
-  }
-  const auto& details = request.shrinkAndCreate;
-  return logic_->ReSizeAndCreatePartitions(kNone, disk, details.number, details.container,
-                                           details.offset, details.newSize,
-                                           VolumesOf(details.partitions), allocationSizeSet);
-}
-
-std::vector<CPLNewVolume> PARTFEAT::VolumesOf(const DPPresMsg::NewPartitions& partitions) const {
-  std::vector<CPLNewVolume> volumes;
-  for (const auto& partition : partitions) {
-    volumes.emplace_back(partition.label, logic_->GetFileSystemType(partition.fileSystem),
-                         partition.size, UTF8ToWide(partition.allocationSize));
-  }
-  return volumes;
-}
-
-bool PARTFEAT::GetDiskPartitionInformation(unsigned diskIndex, unsigned char driveNumber,
-                                           const ShrinkQuestion& question, DPFeatMsg::Disk& disk) {
+// Reading may wait for an administrator, and the disk be another one by then.
+bool PARTFEAT::GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresMsg& request,
+                                           DPFeatMsg::Disk& disk) const {
+  const unsigned char number = NumberOf(request).value_or(kNone);
   DISK_INFO info;
-  logic_->GetDiskPartitionInformation(diskIndex, driveNumber, info);
+  logic.GetDiskPartitionInformation(kNone, number, info);
+  if (NumberOf(request).value_or(kNone) != number) info = {};
+  if (info.driveNumber != kNone) disk.index = request.diskIndex;
   disk.isOnline = true;
-  logic_->GetDiskOnlineStatus(kNone, info.driveNumber, disk.isOnline);
-  disk.index = info.diskIndex;
+  logic.GetDiskOnlineStatus(kNone, info.driveNumber, disk.isOnline);
   disk.driveNumber = info.driveNumber;
   disk.totalCapacity = static_cast<uint64_t>(info.totalSize);
   disk.style = info.style;
@@ -148,7 +148,7 @@ bool PARTFEAT::GetDiskPartitionInformation(unsigned diskIndex, unsigned char dri
   if (isEmptyMBR || isReserved) disk.style = ePARTLOGIC_OtherStyle;  // nothing to list
   if (disk.style == ePARTLOGIC_OtherStyle || (!disk.isOnline && !isSingleGPT)) return false;
 
-  disk.partitions = LayoutOf(info, *logic_, question);
+  disk.partitions = LayoutOf(info, logic, {request.shrinkNumber, request.shrinkStore});
   disk.partitionCount = static_cast<uint8_t>(disk.partitions.size());
   return true;
 }
