@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -17,8 +18,8 @@ namespace {
 constexpr wchar_t kModule[] = L"PARTLOGIC";
 constexpr unsigned kNoIndex = 255, kLastDisk = 254;
 
-mac::io_service_t EntryOf(unsigned disk) {
-  return mac::IOServiceGetMatchingService(mac::IOBSDNameMatching("disk" + std::to_string(disk)));
+mac::io_service_t EntryOf(const std::string& bsdName) {
+  return mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(bsdName));
 }
 
 // "/" is mounted from a volume, or from a volume or snapshot of a container.
@@ -38,7 +39,7 @@ class DiskPartitionMgr : public IPARTLOGIC {
   void SetHOSTOPS(const ICPLManager* platform) override { platform_ = platform; }
   void SetDIM(const IDIM* drives) override { drives_ = drives; }
 
-  bool GetDiskPartitionInformation(unsigned diskIndex, unsigned char driveNumber,
+  bool GetDiskPartitionInformation(unsigned diskIndex, unsigned char driveNumber, bool readMBR,
                                    DISK_INFO& info) override {
     return AtDisk(__func__, diskIndex, driveNumber, nullptr, [&](ICPLDisk& disk, unsigned char n) {
       info.diskIndex = static_cast<uint8_t>(diskIndex);
@@ -49,7 +50,7 @@ class DiskPartitionMgr : public IPARTLOGIC {
       // Most of the time goes into the host's programs.
       RunTogether(kModule, {[&] { disk.GetDiskSize(n, &size); },
                             [&] { disk.GetDiskPartitionType(n, &style); },
-                            [&] { disk.GetDiskPartitionList(info.partitions, n, true); },
+                            [&] { disk.GetDiskPartitionList(info.partitions, n, readMBR); },
                             [&] { disk.GetDiskVolumeList(volumes, n, true, true); }});
       info.totalSize = size;
       info.style = static_cast<ePARTLOGIC_DiskPartitionStyle>(style);
@@ -65,13 +66,14 @@ class DiskPartitionMgr : public IPARTLOGIC {
                                                std::vector<CPLNewVolume> volumes,
                                                bool& allocationSizeSet) override {
     auto initialize = [&](ICPLDisk& disk, unsigned char n) {
-      const mac::io_service_t meant = EntryOf(n);
+      const std::string name = "disk" + std::to_string(n);
+      const mac::io_service_t meant = EntryOf(name);
       if (!disk.InitializeDisk(n, style, clean)) {
         TP_LOG_AS("InitializeAndCreatePartitions", kModule, Failure, L"Failed to Initialize Disk");
         return false;
       }
       // Another disk may have got the number meanwhile.
-      if (meant && EntryOf(n) == meant &&
+      if (meant && EntryOf(name) == meant &&
           disk.CreatePartitions(n, style, volumes, allocationSizeSet)) {
         return true;
       }
@@ -87,10 +89,11 @@ class DiskPartitionMgr : public IPARTLOGIC {
                                  ePARTLOGIC_FileSystemType present, unsigned number,
                                  const std::string& partition, const std::wstring& label,
                                  ePARTLOGIC_FileSystemType wanted,
-                                 const std::string& allocationSize, bool, uint64_t, uint64_t,
-                                 bool& allocationSizeSet) override {
+                                 const std::string& allocationSize, bool, uint64_t offset,
+                                 uint64_t size, bool& allocationSizeSet) override {
     auto format = [&](ICPLDisk& disk, unsigned char n) {
-      return disk.FormatPartition(n, GetFileSystemType(present), number, partition, label,
+      return IsAsSeen(n, partition, offset, size) &&
+             disk.FormatPartition(n, GetFileSystemType(present), number, partition, label,
                                   GetFileSystemType(wanted), UTF8ToWide(allocationSize),
                                   allocationSizeSet);
     };
@@ -121,7 +124,8 @@ class DiskPartitionMgr : public IPARTLOGIC {
                                            std::vector<CPLNewVolume> volumes,
                                            bool& allocationSizeSet) override {
     auto change = [&](ICPLDisk& disk, unsigned char n) {
-      return disk.ResizeAndCreatePartitions(n, number, container, offset, newSize,
+      return IsAsSeen(n, container, offset, 0) &&
+             disk.ResizeAndCreatePartitions(n, number, container, offset, newSize,
                                             std::move(volumes), allocationSizeSet);
     };
     return Result(
@@ -184,6 +188,28 @@ class DiskPartitionMgr : public IPARTLOGIC {
  private:
   static ePARTLOGIC_Err Result(bool done, ePARTLOGIC_Err failure) {
     return done ? ePARTLOGIC_OK : failure;
+  }
+
+  // Whether this is still the partition, or container, that its user has seen at this place:
+  // somebody else may have divided the disk anew. 0: he doesn't say.
+  bool IsAsSeen(unsigned char disk, const std::string& name, uint64_t offset, uint64_t size) {
+    if (offset == 0 && size == 0) return true;
+    const mac::io_service_t meant = EntryOf(name);
+    DISK_INFO now;
+    GetDiskPartitionInformation(kNoIndex, disk, false, now);
+    const auto holds = [&](const CPLPartitionInfo& partition) {
+      return std::any_of(now.volumes.begin(), now.volumes.end(), [&](const CPLVolumeInfo& volume) {
+        return volume.partitionNumber == partition.partitionNumber &&
+               volume.bsdName == UTF8ToWide(name);
+      });
+    };
+    const auto isThere = [&](const CPLPartitionInfo& partition) {
+      return (offset == 0 || partition.partitionOffset == offset) &&
+             (size == 0 || partition.partitionSize == size) &&
+             (partition.bsdName == UTF8ToWide(name) || holds(partition));
+    };
+    return std::any_of(now.partitions.begin(), now.partitions.end(), isThere) &&
+           EntryOf(name) == meant;
   }
 
   // `work` gets a disk object and the number of the disk that is meant. A failure of it is logged

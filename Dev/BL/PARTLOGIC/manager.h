@@ -4,7 +4,7 @@
 //   logic->SetHOSTOPS(platform);
 //   logic->SetDIM(drives);
 //   DISK_INFO disk;
-//   if (logic->GetDiskPartitionInformation(index, 255, disk)) ...
+//   if (logic->GetDiskPartitionInformation(index, 255, true, disk)) ...
 //
 // A disk is named by its drive's index, 0 to 254: the drive's record then tells the disk number. A
 // record may outlive its drive, and the next disk gets its number. So whoever changes a disk finds
@@ -76,10 +76,10 @@ class IPARTLOGIC {
   virtual void SetHOSTOPS(const ICPLManager* platform) = 0;
   virtual void SetDIM(const IDIM* drives) = 0;
 
-  // False when there is no such disk; `info` is then as it was. For a disk with an MBR, the user is
-  // asked for administrator rights.
+  // False when there is no such disk; `info` is then as it was. `readMBR`, which may ask the user
+  // for administrator rights, tells logical from primary partitions.
   virtual bool GetDiskPartitionInformation(unsigned diskIndex, unsigned char driveNumber,
-                                           DISK_INFO& info) = 0;
+                                           bool readMBR, DISK_INFO& info) = 0;
 
   // ERASES THE DISK. `style` is "MBR" or "GPT". Here and below `allocationSizeSet` tells whether
   // all new exFAT volumes got the units that were asked for.
@@ -89,7 +89,8 @@ class IPARTLOGIC {
                                                        std::vector<CPLNewVolume> volumes,
                                                        bool& allocationSizeSet) = 0;
   // ERASES THE PARTITION. Partitions and containers are named by their BSD names ("disk4s2",
-  // "disk5"), as the lists above give them; on another disk they are refused.
+  // "disk5"), as the lists above give them; on another disk they are refused. So are those that no
+  // longer lie at `offset`, or have another `size`: another one has got the name. 0: any will do.
   virtual ePARTLOGIC_Err FormatPartition(unsigned diskIndex, unsigned char driveNumber,
                                          ePARTLOGIC_FileSystemType present, unsigned number,
                                          const std::string& partition, const std::wstring& label,
@@ -104,7 +105,8 @@ class IPARTLOGIC {
                                                   std::string deleted,
                                                   ePARTLOGIC_FileSystemType deletedFileSystem,
                                                   bool alreadyFree) = 0;
-  // Shrinks an APFS container to `newSize`, and makes volumes in the space behind it.
+  // Shrinks an APFS container to `newSize`, and makes volumes in the space behind it. `offset` as
+  // above.
   virtual ePARTLOGIC_Err ReSizeAndCreatePartitions(unsigned diskIndex, unsigned char driveNumber,
                                                    unsigned char number, std::string container,
                                                    uint64_t offset, uint64_t newSize,

@@ -152,6 +152,7 @@ TEST_F(Partitions, OfALargeDiskEndBeforeIts) {
   Macctl("detach usb-sata");
   Macctl("attach usb-sata sectors=6442450944");
   const std::string number = DiskOf("usb-sata").substr(4);
+  Macctl("set prompt hold");  // a single new partition is primary: nobody is asked
   const Json::Value answer = Tell(2, R"({"DP_DISK_INDEX":255,"PHYSICAL_DRIVE_NUMBER":)" + number +
                                          R"(,"PARTITION_STYLE":0,"CREATE_PARTITIONS_LIST":
                      [{"PARTITION_FILE_SYSTEM":1,"PARTITION_LABEL":"A","PARTITION_SIZE":1099511627776}]})");
@@ -284,6 +285,10 @@ TEST_F(Partitions, StayWhenTheCommandMeansNoDisk) {
           "RESIZE_AND_CREATE_PARTITION_DETAILS_RESIZE_PART_MOUNT_POINT"})
       request[partition] = DiskOf("flash") + "s1";
     refuses(request, "NTFS, or a partition of another disk");
+    if (command != 3) continue;
+    request = fitting;
+    request["FORMAT_PARTITION_DETAILS_PART_STARTING_OFFSET"] = 4096;
+    refuses(request, "a partition that lay elsewhere");
   }
   EXPECT_EQ(AllBut(""), before);
   // Nor is it left to the disk utility to spare the running system.

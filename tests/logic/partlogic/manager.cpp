@@ -53,7 +53,7 @@ TEST_F(Manager, ChangesTheDiskThatItIsTold) {
                                      ePARTLOGIC_ExFAT, "32", false, 0, 0, sizeSet),
             ePARTLOGIC_OK);
   DISK_INFO disk;
-  EXPECT_TRUE(manager->GetDiskPartitionInformation(index, 0, disk));
+  EXPECT_TRUE(manager->GetDiskPartitionInformation(index, 0, true, disk));
   std::string container;
   for (const CPLVolumeInfo& volume : disk.volumes) {
     if (!volume.apfsVolumes.empty()) container = Name(volume.bsdName);
@@ -67,6 +67,43 @@ TEST_F(Manager, ChangesTheDiskThatItIsTold) {
   EXPECT_EQ(LayoutOf("usb-sata"),
             "msdos EFI 200, exfat Музыка/32K 1024, apfs{Work} 2048, exfat New/32K 1024");
   EXPECT_EQ(AllBut("usb-sata"), others);
+}
+
+// While a user looks at the disk, another one divides it anew: the names stay, and mean others.
+TEST_F(Manager, ChangesOnlyWhatTheUserHasSeen) {
+  const auto divide = [&](uint64_t first) {
+    EXPECT_EQ(manager->InitializeAndCreatePartitions(
+                  index, 0, L"GPT", true,
+                  {{L"Films", L"ExFAT", first * kMiB, L""}, {L"Work", L"APFS", 4096 * kMiB, L""}},
+                  sizeSet),
+              ePARTLOGIC_OK);
+    DISK_INFO disk;
+    EXPECT_TRUE(manager->GetDiskPartitionInformation(index, 0, false, disk));
+    return disk;
+  };
+  const auto format = [&](const CPLPartitionInfo& seen, uint64_t offset, uint64_t size) {
+    return manager->FormatPartition(index, 0, ePARTLOGIC_ExFAT, 2, Name(seen.bsdName), L"New",
+                                    ePARTLOGIC_ExFAT, "", false, offset, size, sizeSet);
+  };
+  const auto shrink = [&](const DISK_INFO& seen) {
+    const auto container = std::find_if(seen.volumes.begin(), seen.volumes.end(),
+                                        [](auto& volume) { return !volume.apfsVolumes.empty(); });
+    return manager->ReSizeAndCreatePartitions(index, 0, 3, Name(container->bsdName),
+                                              seen.partitions[2].partitionOffset, 2048 * kMiB, {},
+                                              sizeSet);
+  };
+  const DISK_INFO seen = divide(1024), now = divide(512);
+  const CPLPartitionInfo &films = seen.partitions[1], &others = now.partitions[1];
+  const std::string layout = LayoutOf("usb-sata");
+  EXPECT_EQ(format(films, films.partitionOffset, films.partitionSize), ePARTLOGIC_FormatFailed);
+  EXPECT_EQ(format(films, 0, films.partitionSize), ePARTLOGIC_FormatFailed);
+  EXPECT_EQ(format(films, films.partitionOffset + kMiB, 0), ePARTLOGIC_FormatFailed);
+  EXPECT_EQ(shrink(seen), ePARTLOGIC_ResizeFailed);
+  EXPECT_EQ(LayoutOf("usb-sata"), layout);
+
+  EXPECT_EQ(format(others, others.partitionOffset, others.partitionSize), ePARTLOGIC_OK);
+  EXPECT_EQ(shrink(now), ePARTLOGIC_OK);
+  EXPECT_EQ(LayoutOf("usb-sata"), "msdos EFI 200, exfat New 512, apfs{Work} 2048");
 }
 
 // Each answers its own failure code, and nothing is changed anywhere.
@@ -119,7 +156,7 @@ TEST_F(Manager, MarksTheRunningSystemAlone) {
   std::vector<std::string> marked;
   for (unsigned i = 0; i < drives->GetDiskCount(); ++i) {
     DISK_INFO disk;
-    ASSERT_TRUE(manager->GetDiskPartitionInformation(i, 0, disk));
+    ASSERT_TRUE(manager->GetDiskPartitionInformation(i, 0, true, disk));
     for (const CPLVolumeInfo& volume : disk.volumes) {
       if (volume.isOSVolume) marked.push_back(Name(volume.volumeName));
     }

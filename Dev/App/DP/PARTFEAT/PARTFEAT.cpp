@@ -85,7 +85,7 @@ FeatureAnswer PARTFEAT::ShowLayout(const DPPresMsg& request) {
   DPFeatMsg answer;
   answer.type = request.cmdType;
   answer.oprType = request.oprType;
-  GetDiskPartitionInformation(*logic, request, answer.disk);
+  GetDiskPartitionInformation(*logic, request, true, answer.disk);
   return answer.ToStr();
 }
 
@@ -99,7 +99,11 @@ FeatureAnswer PARTFEAT::ChangeDisk(const DPPresMsg& request) {
   answer.error = FailureOf(request);
   if (const auto disk = NumberOf(request))
     answer.error = CarryOut(*logic, request, *disk, answer.isAllocationSizeProper);
-  const bool listed = GetDiskPartitionInformation(*logic, request, answer.disk);
+  // So many new partitions are all primary, and no administrator has to be asked which.
+  const bool allPrimary = request.cmdType == DPPresMsg::kInitialize &&
+                          answer.error == ePARTLOGIC_OK &&
+                          request.initialize.partitions.size() <= 4;
+  const bool listed = GetDiskPartitionInformation(*logic, request, !allPrimary, answer.disk);
   answer.disk.index = request.diskIndex;
   if (listed) RefreshRecords(request.diskIndex);
   return answer.ToStr();
@@ -129,10 +133,10 @@ bool PARTFEAT::IsSystemsDisk(unsigned char number) const {
 
 // Reading may wait for an administrator, and the disk be another one by then.
 bool PARTFEAT::GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresMsg& request,
-                                           DPFeatMsg::Disk& disk) const {
+                                           bool readMBR, DPFeatMsg::Disk& disk) const {
   const unsigned char number = NumberOf(request).value_or(kNone);
   DISK_INFO info;
-  logic.GetDiskPartitionInformation(kNone, number, info);
+  logic.GetDiskPartitionInformation(kNone, number, readMBR, info);
   if (NumberOf(request).value_or(kNone) != number) info = {};
   if (info.driveNumber != kNone) disk.index = request.diskIndex;
   disk.isOnline = true;
