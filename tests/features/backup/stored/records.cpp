@@ -4,6 +4,7 @@
 #include <sqlite3.h>
 
 #include <fstream>
+#include <numeric>
 
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_db_mgr.h"
 #include "Dev/Foun/installation.h"
@@ -107,6 +108,24 @@ TEST_F(BackupRecords, ALinkInTheirPlaceIsRemoved) {
   EXPECT_FALSE(fs::is_symlink(path));
   EXPECT_EQ(ReadWholeFile(other), "somebody's");
   fs::remove(other);
+}
+
+// A journal can name a file that SQLite deletes once it has read the journal.
+TEST_F(BackupRecords, AJournalOfSomebodyElseDeletesNoFile) {
+  ASSERT_TRUE(BRDBMgr(*disk, path).AddOrUpdateRecords({File("/a", "G", 7)}));
+  const std::string letter = path.string() + " letter";
+  std::ofstream(letter) << "text";
+  const auto number = [](size_t value) {
+    return std::string{0, 0, static_cast<char>(value >> 8), static_cast<char>(value)};
+  };
+  std::ofstream(path.string() + "-journal")
+      << std::string(512, 'x') << letter << number(letter.size())
+      << number(std::accumulate(letter.begin(), letter.end(), size_t{0}))
+      << "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7";
+
+  EXPECT_TRUE(BRDBMgr(*disk, path).AddOrUpdateRecords({File("/b", "G", 8)}));
+  EXPECT_EQ(ReadWholeFile(letter), "text");
+  fs::remove(letter);
 }
 
 // Another key means another program's file, or a damaged one. One that is in use is only busy.

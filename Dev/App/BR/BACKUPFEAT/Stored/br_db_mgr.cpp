@@ -43,6 +43,25 @@ std::string WithoutBlanks(std::string sql) {
   return sql;
 }
 
+// The end of a journal can name one above it, which SQLite deletes with the journal. Here there is
+// none: somebody else has put that journal beside the database, and named a file that he wants gone.
+int OpenOwnFile(sqlite3_vfs* files, const char* name, sqlite3_file* file, int flags, int* given) {
+  if (flags & SQLITE_OPEN_SUPER_JOURNAL) return SQLITE_CANTOPEN_SYMLINK;
+  return sqlite3_vfs_find(nullptr)->xOpen(files, name, file, flags, given);
+}
+
+// How SQLite reaches the database.
+const char* OwnFiles() {
+  static sqlite3_vfs files = [] {
+    sqlite3_vfs own = *sqlite3_vfs_find(nullptr);
+    own.zName = "own files";
+    own.xOpen = OpenOwnFile;
+    return own;
+  }();
+  sqlite3_vfs_register(&files, false);
+  return files.zName;
+}
+
 // What isn't committed by the end of the scope hasn't happened.
 class Transaction {
  public:
@@ -120,11 +139,12 @@ bool BRDBMgr::Init() {
   return false;
 }
 
-// SQLITE_NOTADB: it has another key, or another form.
+// SQLITE_NOTADB: it has another key, or another form. SQLITE_CANTOPEN_SYMLINK: it is a link, or its
+// journal leads elsewhere.
 int BRDBMgr::Open() {
   constexpr int kFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOFOLLOW;
   sqlite3* database = nullptr;
-  const int result = sqlite3_open_v2(path_.c_str(), &database, kFlags, nullptr);
+  const int result = sqlite3_open_v2(path_.c_str(), &database, kFlags, OwnFiles());
   database_.reset(database);
   if (result != SQLITE_OK) return sqlite3_extended_errcode(database);
   std::string key = InstallationText("BackupRecordKey").value_or("");
@@ -140,7 +160,7 @@ int BRDBMgr::Open() {
 // schema is this one's.
 int BRDBMgr::CreateTables() {
   Statement schema(database_.get(), kSchema);
-  int result = schema ? schema.Step() : sqlite3_errcode(database_.get());
+  int result = schema ? schema.Step() : sqlite3_extended_errcode(database_.get());
   if (result == SQLITE_DONE) {
     return sqlite3_exec(database_.get(), kCreate, nullptr, nullptr, nullptr);
   }
