@@ -12,13 +12,16 @@ namespace {
 // The folder belongs to the backup feature, which makes it.
 fs::path InfoFile() { return UserDataFolder() / "BR/BKPInfo"; }
 
-std::optional<Json::Value> ReadRoot(const wchar_t* module) {
+// None: it can't be read.
+std::optional<std::string> ReadText(const wchar_t* module) {
   const std::optional<std::string> text = ReadWholeFile(InfoFile());
-  if (!text) {
-    TP_LOG_AS("ReadAutoBackupDetails", module, Failure, "Failed to open backup info file");
-    return std::nullopt;
-  }
-  std::optional<Json::Value> root = ParseJson(*text);
+  if (!text) TP_LOG_AS("ReadAutoBackupDetails", module, Failure, "Failed to open backup info file");
+  return text;
+}
+
+// None: it is damaged.
+std::optional<Json::Value> Parsed(const wchar_t* module, const std::string& text) {
+  std::optional<Json::Value> root = ParseJson(text);
   if (root && root->isObject()) return root;
   TP_LOG_AS("ReadAutoBackupDetails", module, Failure, "Failed to Parse backup backup info to Json");
   return std::nullopt;
@@ -40,14 +43,15 @@ bool Change(const wchar_t* module, const char* operation, bool create, const cha
   return AtBoundary(module, operation, false, [&] {
     const fs::path file = InfoFile();
     const FileLock lock(file.string() + ".lock");
-    std::optional<Json::Value> root = Json::Value(Json::objectValue);
-    if (!create || fs::exists(file)) root = ReadRoot(module);
-    const bool isDamaged = !root && ReadWholeFile(file);
-    if (isDamaged) root = Json::Value(Json::objectValue);
-    if (!root) {
+    std::optional<std::string> text = "{}";
+    if (!create || fs::exists(file)) text = ReadText(module);
+    if (!text) {
       TP_LOG_AS(operation, module, Failure, failure);
       return false;
     }
+    std::optional<Json::Value> root = Parsed(module, *text);
+    const bool isDamaged = !root;
+    if (isDamaged) root = Json::Value(Json::objectValue);
     change(*root);
     if (lock && (!isDamaged || PutDamagedAside(file)) && ReplaceFile(file, JsonText(*root))) {
       return true;
@@ -61,7 +65,8 @@ bool Change(const wchar_t* module, const char* operation, bool create, const cha
 
 std::map<std::string, AutoBackup> BackupInfoFile::ReadAutoBackupDetails() const {
   std::map<std::string, AutoBackup> drives;
-  const std::optional<Json::Value> root = ReadRoot(module_);
+  const std::optional<std::string> text = ReadText(module_);
+  const std::optional<Json::Value> root = text ? Parsed(module_, *text) : std::nullopt;
   if (!root) return drives;
   for (const std::string& serialNumber : root->getMemberNames()) {
     if (const auto backup = Parsed((*root)[serialNumber])) drives[serialNumber] = *backup;

@@ -26,17 +26,21 @@ fs::path GetPrefFilePath() {
   return folder / "TalBRPref";
 }
 
-// An empty object when there is no file; none when it can't be read.
-std::optional<Json::Value> ReadPrefFile(const fs::path& file) {
+// None: it can't be read. A missing file is as good as one with an empty object.
+std::optional<std::string> ReadPrefFile(const fs::path& file) {
+  constexpr char kEmpty[] = "e30=";
   const std::optional<std::string> text = ReadWholeFile(file);
-  if (!text) {
-    TP_LOG(kModule, Failure, "Failed to open preference file");
-    std::error_code error;
-    if (fs::exists(file, error) || error) return std::nullopt;
-    return Json::Value(Json::objectValue);
-  }
+  if (text) return text;
+  TP_LOG(kModule, Failure, "Failed to open preference file");
+  std::error_code error;
+  if (fs::exists(file, error) || error) return std::nullopt;
+  return kEmpty;
+}
+
+// None: it is damaged.
+std::optional<Json::Value> Parsed(const std::string& text) {
   std::vector<unsigned char> json;
-  tp_encoder::Base64Decode(json, *text);
+  tp_encoder::Base64Decode(json, text);
   if (json.empty()) {
     TP_LOG(kModule, Failure, "Failed to decode backup preference info");
     return std::nullopt;
@@ -64,7 +68,8 @@ template <class Result, class Read>
 Result OfDrive(const char* operation, const std::string& serialNumber, Result unreadable,
                Result nothing, Read read) {
   return AtBoundary(kModule, operation, nothing, [&]() -> Result {
-    const std::optional<Json::Value> root = ReadPrefFile(GetPrefFilePath());
+    const std::optional<std::string> text = ReadPrefFile(GetPrefFilePath());
+    const std::optional<Json::Value> root = text ? Parsed(*text) : std::nullopt;
     if (!root) {
       LogUnreadable(operation);
       return unreadable;
@@ -83,13 +88,14 @@ bool Change(const char* operation, const std::string& serialNumber,
   return AtBoundary(kModule, operation, false, [&] {
     const fs::path file = GetPrefFilePath();
     const FileLock lock(file.string() + ".lock");
-    std::optional<Json::Value> root = ReadPrefFile(file);
-    const bool isDamaged = !root && ReadWholeFile(file);
-    if (isDamaged) root = Json::Value(Json::objectValue);
-    if (!root) {
+    const std::optional<std::string> text = ReadPrefFile(file);
+    if (!text) {
       LogUnreadable(operation);
       return false;
     }
+    std::optional<Json::Value> root = Parsed(*text);
+    const bool isDamaged = !root;
+    if (isDamaged) root = Json::Value(Json::objectValue);
     Json::Value drive = std::as_const(*root)[serialNumber];
     const Json::Value before = drive;
     change(drive);
