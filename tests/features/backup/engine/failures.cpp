@@ -182,9 +182,19 @@ TEST_F(Failures, WhatCannotBeReachedIsNoSuccess) {
   const Volume extra = Named("Extra");
   Macctl("volume " + extra.device + " encrypted=1 locked=1");
   EXPECT_EQ(BackUp(extra, chosen_).errType, BRFeatMsg::kVolumeLocked);
-  EXPECT_EQ(BackUp(store_, {{"/etc/../etc/skel", "", ""}}).errType, BRFeatMsg::kInaccessible);
+  const PATH_INFO notWhole{"/etc/../etc/skel", "", ""};
+  EXPECT_EQ(BackUp(store_, {notWhole}).errType, BRFeatMsg::kInaccessible);
+  EXPECT_EQ(BackUp(store_, {notWhole, chosen_[0]}).errType, BRFeatMsg::kFailed);
   Macctl("detach sd-card");
   EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kInaccessible);
+}
+
+// Nobody knows what that cost.
+TEST_F(Failures, AnErrorThatNobodyExpectsIsNoSuccess) {
+  feature.whileCopying = [] { throw std::runtime_error("unexpected"); };
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kFailed);
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  EXPECT_TRUE(IsWhole(copy_));
 }
 
 TEST_F(Failures, ARestoreThatLeavesAFileOutSaysSo) {

@@ -101,6 +101,9 @@ TEST_F(Others, ALinkIsNoCopyAndNoOwner) {
   fs::remove(owner);
   fs::create_symlink(key_, owner);
   EXPECT_EQ(BackUpFolder(folder).errType, BRFeatMsg::kDone);
+  fs::remove(owner);
+  fs::create_directories(owner / "in the way");
+  EXPECT_EQ(BackUpFolder(folder).errType, BRFeatMsg::kDone);
   fs::remove_all(folder);
   EXPECT_EQ(Read(copy / "letter"), "mine");
   EXPECT_EQ(Read(key_), card_.uuid);

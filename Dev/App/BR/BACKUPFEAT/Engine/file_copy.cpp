@@ -152,7 +152,8 @@ bool FileCopy::Write(const Folders& folders, const std::string& name, bool isNew
   }
 
   // A file that comes back keeps the rights that it has by now.
-  const bool keepsRights = !isNew && IsRestore() && StateOf(to_, folders.to, name, old);
+  const bool keepsRights =
+      !isNew && IsRestore() && StateOf(to_, folders.to, name, old) && S_ISREG(old.st_mode);
   UnfinishedFile out(folders.to,
                      keepsRights ? old.st_mode & kEverybody : before.st_mode & folders.rights);
   const auto copied = [&](size_t length) {
@@ -162,7 +163,7 @@ bool FileCopy::Write(const Folders& folders, const std::string& name, bool isNew
   const bool isWritten = out && mac::fcopyfile(in.number(), out.number(), copied) == 0 &&
                          fstat(in.number(), &after) == 0 && SetTimes(out.number(), before, after) &&
                          (isNew || fsync(out.number()) == 0) && out.Close();
-  if (!isWritten || (!isNew && !Replace(folders.to, out.name(), name))) return false;
+  if (!isWritten || (!isNew && !RenameOver(to_, folders.to, out.name(), name))) return false;
 
   FileChange original;
   original.filePath = folders.fromPath / name;
@@ -223,22 +224,12 @@ void FileCopy::GiveNamesIn(const fs::path& path, int error, std::vector<Unnamed>
 bool FileCopy::GiveName(const Folder& folder, const Unnamed& file) const {
   if (RenameToFree(folder, file.written, file.name)) return true;
   if (errno != EEXIST) return false;
-  if (!IsRestore()) return Replace(folder, file.written, file.name);
+  if (!IsRestore()) return RenameOver(to_, folder, file.written, file.name);
   // The user's new work. But whatever is no file doesn't stand for the one that is to come back.
   struct stat there;
   const bool isFile = StateOf(to_, folder, file.name, there) && S_ISREG(there.st_mode);
   errno = EEXIST;
   return isFile && unlinkat(folder.descriptor(), file.written.c_str(), 0) == 0;
-}
-
-// In a backup a folder or a link, where the original now is a file, stays under another name.
-bool FileCopy::Replace(const Folder& folder, const std::string& written,
-                       const std::string& name) const {
-  struct stat old;
-  const bool isInTheWay = !IsRestore() && StateOf(to_, folder, name, old) && !S_ISREG(old.st_mode);
-  if (isInTheWay && !MoveAside(folder, name)) return false;
-  const int place = folder.descriptor();
-  return renameat(place, written.c_str(), place, name.c_str()) == 0;
 }
 
 void FileCopy::Finish() {
@@ -254,6 +245,7 @@ void FileCopy::Finish() {
     if (!IsRestore()) CopyTimes(original, made);
   }
   madeFolders_.clear();
+  progress_.FileLeftOut(pool_.failures());
 }
 
 // Judges errno, which says why something was not copied.

@@ -60,7 +60,7 @@ class FileCopy {
 
   // Returns when all that was queued is done, also after a run that was ended. The last files get
   // their names. Folders that were made take over the times of their originals; after a run that
-  // was ended, those that stayed empty go.
+  // was ended, those that stayed empty go. Once.
   void Finish();
 
   // The mount points of all volumes to which files went: the user's own links may lead to several.
@@ -87,7 +87,6 @@ class FileCopy {
   void GiveNames(Folderwise files);
   void GiveNamesIn(const ghc::filesystem::path& path, int error, std::vector<Unnamed>& files);
   bool GiveName(const Folder& folder, const Unnamed& file) const;
-  bool Replace(const Folder& folder, const std::string& written, const std::string& name) const;
   void Failed(Tree tree, const ghc::filesystem::path& path);
   bool HasGone(const Side& side);
   void EndWithout(const Side& side);

@@ -53,7 +53,7 @@ void ThreadPool::Work() {
     tasks_.pop_front();
     ++active_;
     lock.unlock();
-    AtBoundary(L"BACKUPFEAT", "operator()", task);
+    if (!AtBoundary(L"BACKUPFEAT", "operator()", task)) ++failures_;
     task = nullptr;  // what it holds goes without the lock
     lock.lock();
     if (--active_ == 0 && tasks_.empty()) idle_.notify_all();

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -17,13 +18,15 @@ class ThreadPool {
   ThreadPool(const ThreadPool&) = delete;
   ThreadPool& operator=(const ThreadPool&) = delete;
 
-  // A task may queue others. What it throws is logged, and costs that task alone.
+  // A task may queue others. What it throws is logged, and costs that task alone: a failure.
   void Enqueue(std::function<void()> task);
   // The same, before all that wait.
   void EnqueueNext(std::function<void()> task);
 
   // Returns when no task works or waits. For the owner alone, never for a task.
   void WaitUntilIdle();
+
+  size_t failures() const { return failures_; }
 
  private:
   void Work();
@@ -33,5 +36,6 @@ class ThreadPool {
   std::deque<std::function<void()>> tasks_;
   size_t active_ = 0;  // a task counts until it has ended, and so has queued its own
   bool stopping_ = false;
+  std::atomic<size_t> failures_{0};
   std::vector<std::thread> workers_;
 };

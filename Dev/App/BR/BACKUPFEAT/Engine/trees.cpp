@@ -105,12 +105,15 @@ Descriptor OpenFile(Tree tree, const Folder& folder, const std::string& name) {
 }
 
 bool StateOf(Tree tree, const Folder& folder, const std::string& name, struct stat& state) {
-  if (fstatat(folder.descriptor(), name.c_str(), &state, AT_SYMLINK_NOFOLLOW) != 0) return false;
+  const int place = folder.descriptor();
+  if (fstatat(place, name.c_str(), &state, AT_SYMLINK_NOFOLLOW) != 0) return false;
   if (tree == Tree::kCopies || !S_ISLNK(state.st_mode)) return true;
-  const Descriptor file = OpenFile(tree, folder, name);
   struct stat followed;
+  if (fstatat(place, name.c_str(), &followed, 0) != 0) return false;
+  if (!S_ISREG(followed.st_mode)) return true;  // a socket, say, can't be opened
+  const Descriptor file = OpenFile(tree, folder, name);
   if (!file || fstat(file.number(), &followed) != 0) return false;
-  if (!S_ISDIR(followed.st_mode)) state = followed;
+  if (S_ISREG(followed.st_mode)) state = followed;
   return true;
 }
 
@@ -124,6 +127,15 @@ bool RenameToFree(const Folder& folder, const std::string& from, const std::stri
   }
   errno = EEXIST;
   return false;
+}
+
+bool RenameOver(Tree tree, const Folder& folder, const std::string& from, const std::string& to) {
+  struct stat old;
+  const bool isInTheWay =
+      tree == Tree::kCopies && StateOf(tree, folder, to, old) && !S_ISREG(old.st_mode);
+  if (isInTheWay && !MoveAside(folder, to)) return false;
+  const int place = folder.descriptor();
+  return renameat(place, from.c_str(), place, to.c_str()) == 0;
 }
 
 bool MoveAside(const Folder& folder, const std::string& name) {

@@ -34,11 +34,16 @@ Folder OpenFolder(Tree tree, const ghc::filesystem::path& folder);
 // To read it. What was a file when it was listed may be anything by now.
 Descriptor OpenFile(Tree tree, const Folder& folder, const std::string& name);
 
-// Of what has this name. A link that is followed to a file counts as that file. False: errno.
+// Of what has this name. A link that is followed to a file counts as that file, one to anything else
+// as a link. False: errno.
 bool StateOf(Tree tree, const Folder& folder, const std::string& name, struct stat& state);
 
 // False with EEXIST: something has that name already, and stays.
 bool RenameToFree(const Folder& folder, const std::string& from, const std::string& to);
+
+// The file of the first name takes the place of an older one. What is there and no file moves aside
+// among the copies. False: errno.
+bool RenameOver(Tree tree, const Folder& folder, const std::string& from, const std::string& to);
 
 // Gives what is in the way a free name: "a" becomes "a 1". Nothing is ever deleted in a backup.
 bool MoveAside(const Folder& folder, const std::string& name);

@@ -40,9 +40,14 @@ VolumeBackup::VolumeBackup(const ICPLManager& platform, const std::string& seria
 BRFeatMsg::Error VolumeBackup::Find(const BRCommon::BACKUP_INFO& chosen) {
   // Each asks the host questions that take their time.
   BRFeatMsg::Error error = BRFeatMsg::kFailed;
+  bool areChosen = false;
   RunTogether(kModule, {[&] { error = FindTarget(chosen.targetVolInfo); },
-                        [&] { ChooseSources(chosen.backupFolderInfo); }});
+                        [&] {
+                          ChooseSources(chosen.backupFolderInfo);
+                          areChosen = true;
+                        }});
   if (error != BRFeatMsg::kDone) return error;
+  if (!areChosen) return BRFeatMsg::kFailed;
   if (sources_.empty() && !chosen.backupFolderInfo.srcFolderList.empty()) {
     return hasLockedSource_ ? BRFeatMsg::kVolumeLocked : BRFeatMsg::kInaccessible;
   }
@@ -84,7 +89,11 @@ void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen) {
       return Covers(*disk_, source.folder, folder) &&
              GetFolderRelation(source.folder.path, folder.path) <= FR_CONTAINS;
     });
-    if (isCovered || !IsWholePath(folder.path)) continue;
+    if (isCovered || folder.path.empty()) continue;
+    if (!IsWholePath(folder.path)) {
+      progress_.FileLeftOut();
+      continue;
+    }
     const auto [volume, isNew] = locked.try_emplace(folder.volGuid);
     if (isNew) volume->second = disk_->IsVolumeLocked(UTF8ToWide(folder.volGuid));
     if (!volume->second) sources_.push_back({folder, {}});
@@ -142,7 +151,9 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
   comparison.Exclude(target_.topFolder);
   comparison.Exclude("/Volumes");  // each volume has a place of its own
   comparison.RemoveLeftBehind();
-  if (!fs::exists(FileSelection::RecordDatabase(target_))) comparison.CollectUnchanged();
+  std::error_code unreadable;
+  const bool hasRecords = fs::exists(FileSelection::RecordDatabase(target_), unreadable);
+  if (!hasRecords) comparison.CollectUnchanged();
 
   const fs::path copy = GetBackupDestPath(source.folder.path, target_.root);
   comparison.CompareFolder(source.folder.path, copy, [&](FolderChanges&& changes) {

@@ -66,7 +66,7 @@ bool SetMark(const Folder& folder, const std::set<std::string>& owners) {
       file &&
       write(file.number(), lines.data(), lines.size()) == static_cast<ssize_t>(lines.size()) &&
       fsync(file.number()) == 0 && file.Close() &&
-      renameat(folder.descriptor(), file.name().c_str(), folder.descriptor(), kOwnersFile) == 0;
+      RenameOver(Tree::kCopies, folder, file.name(), kOwnersFile);
   if (isSet) file.Keep();
   return isSet;
 }
