@@ -1,5 +1,7 @@
 // "Done" means that all is there: whatever a run leaves out, its answer tells.
 
+#include <sys/stat.h>
+
 #include <cerrno>
 
 #include "tests/features/backup/engine/engine.h"
@@ -70,6 +72,24 @@ TEST_F(LeftOut, WhatStandsInPlaceOfAFileIsNoFile) {
     put(folder_ / "letter");
     EXPECT_EQ(Restore(kCard, {list.folders, {}}).errType, answer);
   }
+}
+
+// Somebody may have put them there to keep the run busy for ever.
+TEST_F(LeftOut, FoldersThatLieTooDeepAreTold) {
+  std::string deep = "inner";
+  for (int level = 0; level < 300; ++level) deep += "/a";
+  Write(folder_ / deep / "lost", "text");
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kFailed);
+  const fs::path copy = Root(store_).string() + folder_.string();
+  EXPECT_EQ(Read(copy / "inner/picture"), "pixels");
+  EXPECT_EQ(Read(copy / deep / "lost"), "(none)");
+}
+
+TEST_F(LeftOut, ALinkThatLeadsToNoFileIsNotMissed) {
+  mknod((card_.mountPoint / "socket").c_str(), S_IFSOCK | 0644, 0);
+  fs::create_symlink("../socket", folder_ / "to a socket");
+  fs::create_symlink("letter/nothing", folder_ / "to nothing");
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
 }
 
 TEST_F(LeftOut, AFolderThatCannotBeListedForRestoreIsTold) {

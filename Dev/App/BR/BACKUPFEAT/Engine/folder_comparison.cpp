@@ -18,6 +18,10 @@ namespace {
 
 constexpr wchar_t kModule[] = L"BACKUPFEAT";
 
+// Nobody works so far down. But others may have put such a tree there, and each level takes longer
+// to reach than the one above.
+constexpr unsigned kDeepest = 256;
+
 // A file that is older than its copy counts as unchanged.
 bool Differs(const FileInfo& file, const FileInfo& other) {
   using std::chrono::milliseconds;
@@ -42,7 +46,7 @@ FolderContainer::FolderContainer(ICPLDisk& disk, Tree tree, const Folder& folder
     struct stat state;
     if (!StateOf(tree, folder, name, state)) {
       // Gone meanwhile, or a link to nothing, or one that isn't followed.
-      unreadable += errno != ENOENT && errno != ELOOP;
+      unreadable += errno != ENOENT && errno != ENOTDIR && errno != ELOOP;
     } else if (S_ISREG(state.st_mode)) {
       files.emplace(name, FileInfo::Of(state));
     } else if (S_ISDIR(state.st_mode)) {
@@ -66,8 +70,9 @@ bool FolderComparison::CompareFolder(const fs::path& folder, const fs::path& cou
                                      const Visitor& visitor) {
   if (IsExcluded(folder)) return true;
   Search search{visitor, {}, {}, ThreadPool()};
-  search.pool.Enqueue([&] { Compare(search, folder, counterpart, true); });
+  search.pool.Enqueue([&] { Compare(search, folder, counterpart, true, 0); });
   search.pool.WaitUntilIdle();
+  unreadable_ += search.pool.failures();
   return !search.ended && !stop_;
 }
 
@@ -100,7 +105,7 @@ bool FolderComparison::HidesInItsPlace(const fs::path& counterpart) const {
 }
 
 void FolderComparison::Compare(Search& search, const fs::path& folder, const fs::path& counterpart,
-                               bool hasCounterpart) {
+                               bool hasCounterpart, unsigned depth) {
   if (search.ended || stop_) return;
   bool isThere = false;
   const FolderContainer entries = Entries(tree_, folder, isThere);
@@ -124,8 +129,12 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
   for (const std::string& name : entries.subfolders) {
     const fs::path subfolder = folder / name, other = counterpart / name;
     if (IsExcluded(subfolder) || HidesInItsPlace(other)) continue;
-    search.pool.Enqueue([this, &search, subfolder, other, hasCounterpart] {
-      Compare(search, subfolder, other, hasCounterpart);
+    if (depth == kDeepest) {
+      ++unreadable_;
+      continue;
+    }
+    search.pool.Enqueue([this, &search, subfolder, other, hasCounterpart, depth] {
+      Compare(search, subfolder, other, hasCounterpart, depth + 1);
     });
   }
 

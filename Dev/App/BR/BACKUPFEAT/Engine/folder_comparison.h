@@ -65,13 +65,14 @@ class FolderComparison {
   bool CompareFolder(const ghc::filesystem::path& folder, const ghc::filesystem::path& counterpart,
                      const Visitor& visitor);
 
-  // How many files and folders of the first tree couldn't be read, and so are in no list.
+  // How many files and folders of the first tree couldn't be read or lie too deep, and so are in no
+  // list.
   uint64_t unreadable() const { return unreadable_; }
 
  private:
   struct Search;
   void Compare(Search& search, const ghc::filesystem::path& folder,
-               const ghc::filesystem::path& counterpart, bool hasCounterpart);
+               const ghc::filesystem::path& counterpart, bool hasCounterpart, unsigned depth);
   FolderContainer Entries(Tree tree, const ghc::filesystem::path& folder, bool& isThere);
   bool HidesInItsPlace(const ghc::filesystem::path& counterpart) const;
   bool IsExcluded(const ghc::filesystem::path& folder) const;
