@@ -191,7 +191,8 @@ TEST_F(Forgotten, DriveKeepsEverythingWhenItsOwnerCancels) {
     product.Send("doStopFileFetcher");
     return Hears();
   };
-  Offer("67108864");  // takes a while
+  control::SetClockSpeed(5);  // its programs have a minute, also on a busy machine
+  Offer("67108864");          // takes a while
   product.Rescan();
   for (const char* stage :
        {"1_Validate_PSID", "2_RIRA_Download_SArea", "3_RIRA_Prepare_For_PSID_Revert"})

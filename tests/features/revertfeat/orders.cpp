@@ -95,6 +95,13 @@ TEST_F(Orders, AreGivenUpDuringTheDownload) {
   EXPECT_LT(Mode(), 2) << "it is a new one";
 }
 
+// Its owner would give up a right one.
+TEST_F(Orders, CallNoPsidWrongWhenTheDriveHasNotSaidSo) {
+  Macctl("fault drive.gone usb-nvme");
+  Do(kRevert, host.portable);
+  EXPECT_THAT(host.HearsUntil(kAnswer), HasSubstr(R"("ERROR_TYPE":2)"));
+}
+
 TEST_F(Orders, TakeOnlyTheirOwnImage) {
   Do(kRevert, host.portable);
   host.HearsUntil("RequestToDownload_SArea");

@@ -97,10 +97,10 @@ PRFeatMsg REVERTFEAT::RevertInternal(IREVERTLOGIC& logic, const PROrder& order) 
 
 // The drive is reverted when its image is there.
 FeatureAnswer REVERTFEAT::DoPSIDRevertForRIRA(PROrder& order) {
-  const auto manager = LoadRIRAManager(*host_, kModule);
-  if (manager && IsAccepted(*manager, order)) return Ask(order);
+  const auto error = CheckPSID(order, PRFeatMsg::kRevertFailed);
+  if (!error) return Ask(order);
   UpdateOprStageProgress(kCompleted);
-  return PRFeatMsg{PRFeatMsg::kNotReverted, PRFeatMsg::kPsidRefused}.ToStr();
+  return PRFeatMsg{PRFeatMsg::kNotReverted, *error}.ToStr();
 }
 
 std::optional<bool> REVERTFEAT::IsInUse(IPSSD& manager, uint8_t disk) {
@@ -111,14 +111,19 @@ std::optional<bool> REVERTFEAT::IsInUse(IPSSD& manager, uint8_t disk) {
          status.mode == ISIL_PortableSSD::eMode_Unlocked;
 }
 
-bool REVERTFEAT::IsAccepted(IPSSD& manager, PROrder& order) const {
-  if (manager.CheckPSID(order.diskIndex, order.psid, true) != IPSSD::eResult_Done) {
+std::optional<PRFeatMsg::Error> REVERTFEAT::CheckPSID(PROrder& order,
+                                                      PRFeatMsg::Error unclear) const {
+  const auto manager = LoadRIRAManager(*host_, kModule);
+  if (!manager) return unclear;
+  const int result = manager->CheckPSID(order.diskIndex, order.psid, true);
+  if (result == IPSSD::eResult_WrongPsid) {
     TP_LOG(kModule, Failure, "Invalid PSID");
-    return false;
+    return PRFeatMsg::kPsidRefused;
   }
-  if (!IsInUse(manager, order.diskIndex).value_or(false))
+  if (result != IPSSD::eResult_Done) return unclear;
+  if (!IsInUse(*manager, order.diskIndex).value_or(false))
     order.unusedAt = DevicePath(order.diskIndex);
-  return true;
+  return std::nullopt;
 }
 
 // ---- What all commands need ----

@@ -1,7 +1,6 @@
 // A portable drive whose secure area has lost its image gets one, with or without a reset. Here is
 // what comes before the download.
 
-#include "Dev/App/FeatCommon/portable_drives.h"
 #include "Dev/App/PR/REVERTFEAT/revert_feat.h"
 #include "Dev/Foun/filesystem.h"
 
@@ -37,9 +36,7 @@ FeatureAnswer REVERTFEAT::PerformRevertAndUpdateSAreaForRecovery(PROrder& order)
     return PRFeatMsg{PRFeatMsg::kNotRevertedForRecovery, error}.ToStr();
   };
   UpdateOprStageProgress(kValidating);
-  const auto manager = LoadRIRAManager(*host_, kModule);
-  if (!manager) return failed(PRFeatMsg::kNotRevertedHere);
-  if (!IsAccepted(*manager, order)) return failed(PRFeatMsg::kPsidRefused);
+  if (const auto error = CheckPSID(order, PRFeatMsg::kNotRevertedHere)) return failed(*error);
   const Owned<IDIComm> drive = Record(order.diskIndex);
   if (!drive || !NeedsRecovery(*drive)) return failed(PRFeatMsg::kNotRevertedHere);
 

@@ -52,7 +52,8 @@ class REVERTFEAT : public Feature<REVERTFEAT, PROrder> {
   FeatureAnswer _PerformPSIDRevert(PROrder& order);
   PRFeatMsg RevertInternal(IREVERTLOGIC& logic, const PROrder& order);
   FeatureAnswer DoPSIDRevertForRIRA(PROrder& order);
-  bool IsAccepted(IPSSD& manager, PROrder& order) const;  // the PSID, by the drive
+  // By the drive. None: it has accepted it. `unclear` when it hasn't said that it is wrong either.
+  std::optional<PRFeatMsg::Error> CheckPSID(PROrder& order, PRFeatMsg::Error unclear) const;
   // Whether somebody may work with the drive: it is unlocked, or has no password. After a reset
   // that was cut off nobody does. None: it doesn't say.
   static std::optional<bool> IsInUse(IPSSD& manager, uint8_t disk);
