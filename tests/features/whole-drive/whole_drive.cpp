@@ -2,6 +2,9 @@
 
 #include "Dev/App/FeatCommon/whole_drive.h"
 
+#include "Dev/App/FeatCommon/reformat.h"
+#include "Dev/CPL/disk.h"
+#include "tests/support/disk_layouts.h"
 #include "tests/support/feature_host.h"
 #include "tests/support/feature_modules.h"
 #include "tests/support/service.h"
@@ -13,8 +16,9 @@ class WholeDrives : public Modules {
   struct Host : PlayedHost {
     explicit Host(FEATMODULES& modules) : modules(modules) {}
     IDIM* GetDIM() override { return modules.GetDIM(); }
-    ISILDevIndexList* GetDevIndexList() override { return modules.GetDevIndexList(); }
+    ISILDevIndexList* GetDevIndexList() override { return list ? list : modules.GetDevIndexList(); }
     FEATMODULES& modules;
+    ISILDevIndexList* list = nullptr;  // in place of the service's
   };
 
   WholeDrives() : Modules({"sata", "usb-nvme"}) {
@@ -47,6 +51,26 @@ TEST_F(WholeDrives, AreThoseThatAreThere) {
   EXPECT_FALSE(WholeDrive::At(host, portable));
   EXPECT_EQ(modules->GetDevIndexList()->AwaitReturn(portable), ZOR_OK);
   EXPECT_EQ(Disk(drive), DiskOf("usb-nvme"));
+}
+
+// It leaves as soon as it has its new volume, and another one may get its number.
+TEST_F(WholeDrives, AreAskedForBeforeEachStepOfAReformat) {
+  static constexpr char kFormatted[] = "exfat NewVolume 8190";
+  struct Drives : ISILDevIndexList {
+    explicit Drives(const ISILDevIndexList& listed) : listed(listed) {}
+    void Release() override {}
+    unsigned GetCount() const override { return listed.GetCount(); }
+    eZOR_Err GetDevIndex(const ISILDevIndex** index, unsigned position) const override {
+      return listed.GetDevIndex(index, position);
+    }
+    bool IsThere(unsigned) const override { return LayoutOf("usb-nvme") != kFormatted; }
+    const ISILDevIndexList& listed;
+  } drives(*modules->GetDevIndexList());
+  host.list = &drives;
+  const auto drive = WholeDrive::At(host, IndexOf("usb-nvme"));
+  const auto disk = Make<ICPLDisk>(*platform);
+  EXPECT_EQ(Reformat(*drive, *disk, 8ull << 30), Reformatted::kWithUsualUnits);
+  EXPECT_EQ(LayoutOf("usb-nvme"), kFormatted);
 }
 
 TEST_F(WholeDrives, AreNeverTheRunningSystemsUnlessItIsAskedFor) {
