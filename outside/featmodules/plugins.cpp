@@ -170,7 +170,7 @@ int PlugIns::Send(const std::string& featureId, const std::string& json) {
   for (auto& [feature, away] : held_) {
     if (away.id != featureId) continue;
     if (overtakes) StopAll(away.commands, json);
-    away.commands.push_back(json);
+    if (!overtakes || away.commands.empty()) away.commands.push_back(json);
     return 1;
   }
   return 2;
