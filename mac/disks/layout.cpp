@@ -29,7 +29,7 @@ std::optional<Volume> VolumeOf(const Picture& now, const Medium& medium) {
                 now.state.Free(row),
                 row.Is("encrypted"),
                 row.Is("locked"),
-                row.Is("readonly")};
+                row.IsReadOnly()};
 }
 
 Disk Shown(const Picture& now, const Entry& entry) {
@@ -93,7 +93,7 @@ void CheckPartitions(const Picture& now, const OpenFiles& files, const DriveRow&
   std::vector<const VolumeRow*> volumes;
   for (const PartitionRow* partition : partitions) {
     for (const VolumeRow* volume : now.state.VolumesOn(partition->Place())) {
-      if (volume->Is("readonly")) throw Refused(volume->name + " is read-only");
+      if (volume->IsReadOnly()) throw Refused(volume->name + " is read-only");
       volumes.push_back(volume);
     }
   }
@@ -367,7 +367,7 @@ void Rename(const std::string& disk, const std::string& name) {
     PicturePtr now = Now();
     const Medium& medium = *Known(*now, disk).medium;
     if (!medium.volume) throw Refused(disk + " is no volume");
-    if (medium.volume->Is("readonly")) throw Refused(medium.volume->name + " is read-only");
+    if (medium.volume->IsReadOnly()) throw Refused(medium.volume->name + " is read-only");
     if (machine::Fault("volume.rename", {medium.name})) throw Refused("Could not rename " + disk);
     Edit([&](State& state) {
       VolumeRow& volume = *state.Volume(medium.volume->uuid);
@@ -379,10 +379,10 @@ void Rename(const std::string& disk, const std::string& name) {
   });
 }
 
-void Mount(const std::string& disk) {
+void Mount(const std::string& disk, Access access) {
   machine::Change([&](machine::Database&) {
     PicturePtr now = Now();
-    if (!MountVolume(Known(*now, disk))) throw Refused(disk + " could not be mounted");
+    if (!MountVolume(Known(*now, disk), access)) throw Refused(disk + " could not be mounted");
   });
 }
 

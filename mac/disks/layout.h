@@ -89,8 +89,10 @@ void ResizeContainer(const std::string& container, std::uint64_t size,
                      const std::vector<NewVolume>& behind = {});
 
 void Rename(const std::string& volume, const std::string& name);  // the mount point follows
-void Mount(const std::string& volume);    // nothing when it is; Refused: locked, or no volume
-void Unmount(const std::string& volume);  // nothing when it is; Refused: a file is in use
+// Both do nothing when it is so already. Refused: locked, or no volume; a file is in use.
+enum class Access { Full, ReadOnly };  // as long as it is mounted
+void Mount(const std::string& volume, Access = Access::Full);
+void Unmount(const std::string& volume);
 
 // Empties an unmounted volume: new name, new UUID, `blockSize` bytes to a block. Stays unmounted.
 void Format(const std::string& volume, const std::string& name, std::uint64_t blockSize);

@@ -33,7 +33,7 @@ std::string MountPointFor(const State& state, const VolumeRow& volume) {
   return taken ? FreeMountPoint(state, volume.name) : fixed;
 }
 
-void MountAll(const std::vector<std::string>& uuids) {
+void MountAll(const std::vector<std::string>& uuids, Access access = Access::Full) {
   if (uuids.empty()) return;
   Edit([&](State& state) {
     std::int64_t last = 0;
@@ -42,6 +42,8 @@ void MountAll(const std::vector<std::string>& uuids) {
       VolumeRow& volume = *state.Volume(uuid);
       volume.mount = MountPointFor(state, volume);
       volume.mounted = ++last;
+      volume.flags.erase(kMountedReadOnly);
+      if (access == Access::ReadOnly) volume.flags.insert(kMountedReadOnly);
     }
   });
 }
@@ -88,13 +90,13 @@ void MountByItself(const std::string& drive, const State* before) {
   }
 }
 
-bool MountVolume(const Entry& disk) {
+bool MountVolume(const Entry& disk, Access access) {
   const Medium& medium = *disk.medium;
   if (!medium.MountPoint().empty()) return true;
   if (!medium.Mounts() || medium.volume->Is("locked")) return false;
   if (machine::Fault("volume.mount", {medium.name})) return false;
   const std::string uuid = medium.volume->uuid;
-  MountAll({uuid});
+  MountAll({uuid}, access);
   PicturePtr now = Now();
   const Entry* mounted = now->MediumOf(uuid);
   return mounted && !mounted->medium->MountPoint().empty();

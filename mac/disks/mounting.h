@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "mac/disks/layout.h"
 #include "mac/disks/picture.h"
 
 namespace mac::disks {
@@ -14,7 +15,7 @@ namespace mac::disks {
 void MountByItself(const std::string& drive, const State* before = nullptr);
 
 // Nothing when it is mounted. False: refused, or there is no place for it.
-bool MountVolume(const Entry& disk);
+bool MountVolume(const Entry& disk, Access);
 void UnmountVolumes(const std::vector<std::string>& uuids);  // those that are still there
 
 // Files and working folders of all processes at this moment, as far as they lie on volumes.

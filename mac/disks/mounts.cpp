@@ -26,7 +26,7 @@ StatFs Told(const Picture& now, const Entry& disk) {
           volume.kind,
           now.state.Total(volume),
           now.state.Free(volume),
-          volume.Is("readonly"),
+          volume.IsReadOnly(),
           volume.Is("hidden"),
           volume.Is("noowners") || !KnowsOwners(volume.kind)};
 }
@@ -92,7 +92,7 @@ int access(const std::string& path, int mode) {
   const Entry* disk = VolumeAt(*now, path);
   if (!disk) return 0;
   const disks::VolumeRow& volume = *disk->medium->volume;
-  const bool readOnly = (mode & W_OK) && volume.Is("readonly");
+  const bool readOnly = (mode & W_OK) && volume.IsReadOnly();
   if (!readOnly && !volume.Is("inaccessible")) return 0;
   errno = readOnly ? EROFS : EACCES;
   return -1;

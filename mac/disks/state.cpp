@@ -180,6 +180,10 @@ std::set<std::string> Words(const std::string& text) {
   return {std::istream_iterator<std::string>(words), {}};
 }
 
+bool VolumeRow::IsReadOnly() const {
+  return Is("readonly") || (!mount.empty() && Is(kMountedReadOnly));
+}
+
 std::string VolumeRow::MountPoint() const {
   return mount.empty() || mount[0] == '/' ? mount : machine::Folder() + "/" + mount;
 }

@@ -51,6 +51,8 @@ struct PartitionRow {
   bool operator==(const PartitionRow&) const;
 };
 
+inline constexpr char kMountedReadOnly[] = "viewed";  // a volume's flag that its next mount clears
+
 struct VolumeRow {
   std::string uuid;
   std::int64_t partition = 0;  // or container
@@ -62,6 +64,7 @@ struct VolumeRow {
   std::int64_t mounted = 0;  // grows with each mount
 
   bool Is(const char* flag) const { return flags.count(flag) != 0; }
+  bool IsReadOnly() const;  // always, or as long as it is mounted
   std::string MountPoint() const;
   bool HasFolder() const;  // below /Volumes; the others are parts of the Mac itself
   bool Holds(const std::string& path) const;  // its mount point, or what lies below

@@ -75,11 +75,13 @@ void Rename(const Arguments& arguments) {
 }
 
 void Mount(const Arguments& arguments) {
-  Expect(arguments.size() == 1);
-  auto disk = disks::Find(arguments[0]);
+  const bool readOnly = arguments.size() == 2 && LowerCase(arguments[0]) == "readonly";
+  Expect(arguments.size() == 1 || readOnly);
+  const std::string& volume = arguments.back();
+  auto disk = disks::Find(volume);
   if (disk && IsBeingFormatted(disk->name))
     throw disks::Refused(disk->name + " is being formatted");
-  disks::Mount(arguments[0]);
+  disks::Mount(volume, readOnly ? disks::Access::ReadOnly : disks::Access::Full);
 }
 
 void Unmount(const Arguments& arguments) {

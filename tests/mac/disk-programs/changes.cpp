@@ -117,6 +117,15 @@ TEST(DiskutilChanges, ARefusedCommandChangesNothing) {
   }
 }
 
+TEST(DiskutilChanges, AVolumeIsReadOnlyAsLongAsItIsMountedSo) {
+  TestMachine machine({"usb-sata"});
+  for (const Arguments& mount : {Arguments{"mount", "readOnly", "disk2s1"}, {"mount", "disk2s1"}}) {
+    ASSERT_EQ(Diskutil({"unmount", "disk2s1"}).status, 0);
+    EXPECT_EQ(Diskutil(mount).status, 0);
+    EXPECT_EQ(mac::disks::Find("disk2s1")->volume->readOnly, mount.size() == 3);
+  }
+}
+
 TEST(DiskutilChanges, AKilledCommandLeavesAllOrNothing) {
   TestMachine machine({"usb-sata"});
   const struct {
