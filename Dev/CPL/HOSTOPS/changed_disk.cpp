@@ -1,6 +1,7 @@
 #include "Dev/CPL/HOSTOPS/changed_disk.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "Dev/CPL/HOSTOPS/disk_utility.h"
 #include "mac/process.h"
@@ -30,6 +31,20 @@ bool Bears(const mac::io_service_t& entry, const std::string& bsdName) {
                      [&](const mac::io_service_t& child) { return Bears(child, bsdName); });
 }
 
+// Calls `left` on the run loop of the port once the entry has gone. No port: it can't be watched.
+mac::IONotificationPortRef OnDeparture(const mac::io_service_t& entry, std::function<void()> left) {
+  const mac::IONotificationPortRef port = mac::IONotificationPortCreate();
+  const mac::Value matching =
+      mac::IORegistryEntryIDMatching(mac::IORegistryEntryGetRegistryEntryID(entry));
+  mac::io_iterator_t gone;
+  const mac::IOReturn watched = mac::IOServiceAddMatchingNotification(
+      port, mac::kIOTerminatedNotification, matching, [left](mac::io_iterator_t&) { left(); },
+      gone);
+  if (watched != mac::kIOReturnSuccess) return {};
+  while (mac::IOIteratorNext(gone)) continue;  // only then does it tell
+  return port;
+}
+
 }  // namespace
 
 ChangedDisk::ChangedDisk(unsigned int number) : number_(number), entry_(EntryOf(number)) {}
@@ -55,7 +70,21 @@ std::optional<int> ChangedDisk::StatusOf(const Command& command) const {
   mac::NSTask task;
   task.launchPath = "/usr/sbin/diskutil";
   task.arguments = command;
-  if (!IsThere() || !task.launch()) return {};
+  const mac::CFRunLoopRef loop = mac::CFRunLoopGetCurrent();
+  const mac::IONotificationPortRef port = OnDeparture(entry_, [&] { task.endGroup(); });
+  const mac::CFRunLoopSourceRef departure = mac::IONotificationPortGetRunLoopSource(port);
+  mac::CFRunLoopAddSource(loop, departure);
+  if (!departure || !IsThere() || !task.launch()) return {};
+
+  mac::CFRunLoopSourceRef end;
+  const auto ended = [&] { mac::CFRunLoopStop(loop); };
+  const mac::ExitWatch watch = mac::WatchProcessExit(task.processIdentifier(), ended, &end);
+  if (watch == mac::ExitWatch::kFailed) task.endGroup();  // nobody would hear of a departure
+  if (watch == mac::ExitWatch::kWatching) {
+    mac::CFRunLoopAddSource(loop, end);
+    mac::CFRunLoopRun();
+    mac::CFRunLoopSourceInvalidate(end);
+  }
   task.waitUntilExit();
-  return task.terminationStatus();
+  return IsThere() ? std::optional(task.terminationStatus()) : std::nullopt;
 }

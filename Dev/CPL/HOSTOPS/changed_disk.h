@@ -3,7 +3,8 @@
 // Disk numbers are reused, and with them the names of partitions and containers: a drive that comes
 // while another leaves takes over all of them, in the middle of an operation, too. So an operation
 // makes one of these first and changes the disk through it alone. Once that drive has left, nothing
-// is changed any more, whatever bears its names.
+// is changed any more, whatever bears its names: the disk utility, too, only knows names, so it is
+// ended in the middle of its work.
 
 #pragma once
 
@@ -31,7 +32,8 @@ class ChangedDisk {
 
   // Runs the disk utility to its end. True when its exit status was 0.
   bool Run(const Command& command) const { return StatusOf(command) == 0; }
-  // None when it could not be started, or the disk has left.
+  // None when it could not be started, or the disk has left meanwhile. Serves the run loop of the
+  // calling thread.
   std::optional<int> StatusOf(const Command& command) const;
 
  private:

@@ -12,6 +12,7 @@
 using testing::HasSubstr;
 using testing::MatchesRegex;
 using testing::Not;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -32,6 +33,13 @@ std::wstring TypeOfLastPartition() {
   std::vector<CPLPartitionInfo> partitions;
   EXPECT_TRUE(DiskObject()->GetDiskPartitionList(partitions, kDisk, true));
   return partitions.empty() ? L"" : partitions.back().partitionType;
+}
+
+size_t DiskutilStarts() {
+  const auto starts = mac::control::Records("start");
+  return std::count_if(starts.begin(), starts.end(), [](const mac::Value& start) {
+    return start["path"].asString() == "/usr/sbin/diskutil";
+  });
 }
 
 std::string LastPrompt() {
@@ -158,6 +166,30 @@ TEST(NewVolumes, AreNotFinishedOnADriveThatCameMeanwhile) {
   const auto drives = AllBut("usb-sata");
   EXPECT_FALSE(done.get());
   EXPECT_EQ(AllBut("usb-sata"), drives);
+}
+
+// The disk utility looks for its disk some time after it was started.
+TEST(Changes, EndWhenTheirDriveLeavesAndAnotherOneGetsItsNumber) {
+  QuickMachine machine;
+  mac::control::SetClockSpeed(10);
+  bool sizesSet = false;
+  const std::function<bool()> kChanges[] = {
+      [] { return DiskObject()->InitializeAndFormatDisk(kDisk, kWhole); },
+      [&] { return DiskObject()->CreatePartitions(kDisk, L"MBR", {}, sizesSet); },
+      [] { return DiskObject()->DeletePartition(kDisk, 0, "disk2s1", L"ExFAT"); }};
+  for (const auto& change : kChanges) {
+    Macctl("fault program diskutil seconds=5");
+    const size_t before = DiskutilStarts();
+    auto done = std::async(std::launch::async, change);
+    ASSERT_TRUE(mac::machine::Await([&] { return DiskutilStarts() > before; }, 1h));
+    Macctl("detach usb-sata");
+    Macctl("attach sata");
+    const auto drives = AllBut("usb-sata");
+    EXPECT_FALSE(done.get());
+    EXPECT_EQ(AllBut("usb-sata"), drives);
+    Macctl("detach sata");
+    Macctl("attach usb-sata");
+  }
 }
 
 TEST(Administrator, ReadsTheFirstSectorOnlyWhenGranted) {
