@@ -19,6 +19,18 @@ bool HasHung(const std::string& what) {
   return hung != hungAt.end() && Uptime() - hung->second < kPause;
 }
 
+// False: it hangs. All who wait for the same thing give up with the first.
+bool Ends(NSTask& task, const Deadline& deadline, const std::string& what) {
+  while (!task.waitUntilExit(std::chrono::seconds(1))) {
+    if (HasHung(what)) return false;
+    if (deadline.Left().count() > 0) continue;
+    const std::lock_guard lock(mutex);
+    hungAt[what] = Uptime();
+    return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 bool runToItsEnd(NSTask& task, std::chrono::seconds limit, std::string what) {
@@ -26,12 +38,11 @@ bool runToItsEnd(NSTask& task, std::chrono::seconds limit, std::string what) {
     what = task.launchPath;
     for (const std::string& argument : task.arguments) what += ' ' + argument;
   }
+  const Deadline deadline(limit, clock_inside::kPatience);
   if (HasHung(what) || !task.launch()) return false;
-  if (task.waitUntilExit(limit)) return true;
-  task.endGroup();
-  const std::lock_guard lock(mutex);
-  hungAt[what] = Uptime();
-  return false;
+  const bool ended = Ends(task, deadline, what);
+  if (!ended) task.endGroup();
+  return ended;
 }
 
 }  // namespace mac

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "mac/control/control.h"
 
 TEST(ProgramOutput, OnlyOfAProgramThatSucceedsInTime) {
@@ -9,7 +11,6 @@ TEST(ProgramOutput, OnlyOfAProgramThatSucceedsInTime) {
   EXPECT_EQ(ProgramOutput("/bin/sh", {"-c", "printf '%s' \"$1\"", "sh", "a  $b"}), "a  $b");
   EXPECT_EQ(ProgramOutput("/bin/sh", {"-c", "echo lost; exit 3"}), std::nullopt);
   EXPECT_EQ(ProgramOutput("/usr/bin/missing", {}), std::nullopt);
-
 }
 
 // The first caller waits, the next ones don't.
@@ -28,4 +29,22 @@ TEST(ProgramOutput, AProgramThatHangsIsLeftAloneForAMinute) {
   mac::control::AdvanceClock(std::chrono::minutes(1));
   mac::control::SetClockSpeed(100);
   EXPECT_TRUE(lasts("disk4"));
+}
+
+// Whoever begins later has waited for less than a minute by then.
+TEST(ProgramOutput, AllWhoWaitForTheSameGiveUpTogether) {
+  const mac::control::TestMachine machine;
+  const auto ask = [] {
+    const size_t before = mac::control::Records("start").size();
+    auto answer = std::async(std::launch::async, ProgramOutput, "/bin/sh",
+                             std::vector<std::string>{"-c", "sleep 3600"}, "disk4");
+    while (mac::control::Records("start").size() == before) std::this_thread::yield();
+    return answer;
+  };
+  auto first = ask();
+  mac::control::AdvanceClock(std::chrono::seconds(40));
+  auto second = ask();
+  mac::control::AdvanceClock(std::chrono::seconds(20));
+  EXPECT_EQ(first.get(), std::nullopt);
+  EXPECT_EQ(second.wait_for(std::chrono::seconds(30)), std::future_status::ready);
 }
