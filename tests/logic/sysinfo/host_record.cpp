@@ -129,6 +129,10 @@ TEST(HostRecord, AProgramThatHangsOrIsMissingCostsWhatItWouldTell) {
   EXPECT_EQ(host.networks.at(0).name, "en0");
   EXPECT_EQ(host.systemSlots.size(), 1u);
   EXPECT_EQ(host.dmi.biosVersion, "1.0");
+  size_t questions = 0;
+  for (const auto& start : control::Records("start"))
+    questions += start["arguments"][0].asString() == "SPUSBDataType";
+  EXPECT_EQ(questions, 1u) << "one that hangs isn't asked for the next report";
 
   // Nobody waits for the ports any longer.
   USBProperties link;
