@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <sstream>
 
+#include "Dev/Foun/disk_questions.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/program_output.h"
 #include "mac/network.h"
@@ -54,14 +55,7 @@ void SystemUtilsImplMac::GetHostUUID(std::wstring& out) {
 void SystemUtilsImplMac::GetDiskIdentifier(std::string& out, const std::string& path) {
   out.clear();
   const std::string device = MountedDevice(ProgramOutput("/bin/df", {"--", path}).value_or(""));
-  if (device.empty()) return;
-  std::istringstream lines(
-      ProgramOutput("/usr/sbin/diskutil", {"info", device}, "diskutil " + device).value_or(""));
-  for (std::string line; out.empty() && std::getline(lines, line);) {
-    std::string first, second;
-    std::istringstream words(line);
-    if (words >> first >> second && first + ' ' + second == "Device Identifier:") words >> out;
-  }
+  if (!device.empty()) out = DiskInfo(device)["DeviceIdentifier"].asString();
 }
 
 uint32_t SystemUtilsImplMac::GetRemoteFileSize(const std::wstring& url) {

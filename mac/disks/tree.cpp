@@ -406,6 +406,7 @@ Value Describe(const Medium& medium) {
     description.set(kDADiskDescriptionVolumeNetworkKey, false);
     description.set(kDADiskDescriptionVolumeKindKey, medium.volume->kind);
     description.set(kDADiskDescriptionVolumeNameKey, medium.volume->name);
+    description.set(kDADiskDescriptionVolumeUUIDKey, medium.volume->uuid);
     std::string path = medium.MountPoint();
     if (!path.empty()) description.set(kDADiskDescriptionVolumePathKey, path);
   } else if (!medium.Whole()) {

@@ -1,5 +1,3 @@
-#include <iostream>
-
 #include "mac/disks/drive_table.h"
 #include "mac/programs/diskutil.h"
 #include "mac/programs/program.h"
@@ -82,6 +80,8 @@ Value Details(const Disk& disk) {
   details.set("TotalSize", disk.size);
   if (!disk.volume) return details;
   const disks::Volume& volume = *disk.volume;
+  details.set("VolumeUUID", volume.uuid);
+  details.set("MountPoint", volume.mountPoint);
   if (volume.kind == "apfs") {
     details.set("CapacityInUse", volume.used);
     details.set("APFSContainerFree", volume.free);
@@ -96,21 +96,6 @@ Value Details(const Disk& disk) {
   return details;
 }
 
-// Callers learn from a missing line that there is nothing to tell.
-void PrintLine(const std::string& title, const std::string& value) {
-  if (value.empty()) return;
-  std::string line = "   " + title + ":";
-  line.resize(30, ' ');
-  std::cout << line << value << "\n";
-}
-
-void PrintLines(const Disk& disk) {
-  PrintLine("Device Identifier", disk.name);
-  if (!disk.volume) return;
-  PrintLine("Mount Point", disk.volume->mountPoint);
-  PrintLine("Volume UUID", disk.volume->uuid);
-}
-
 }  // namespace
 
 void List(const Arguments& arguments) {
@@ -122,7 +107,6 @@ void List(const Arguments& arguments) {
 }
 
 void Info(const Arguments& arguments) {
-  if (arguments.size() == 1) return PrintLines(Known(arguments[0]));
   PrintPropertyList(Details(Known(OnlyDisk(arguments))));
 }
 

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "Dev/CPL/HOSTOPS/disk_object.h"
+#include "Dev/Foun/disk_questions.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
@@ -14,48 +15,29 @@ using ghc::filesystem::path;
 
 namespace {
 
-std::optional<std::string> VolumeInfo(const std::string& volume) {
-  if (!IsDiskIdentifier(volume)) return {};
-  return runDiskUtil({"info", volume});
-}
-
-// The value of a line such as "   Mount Point:   /Volumes/Data", up to a further ": ". The label is
-// compared whole: the name of a volume, which stands among the lines, may be anything.
-std::optional<std::string> ValueOf(const std::string& label, const std::string& info) {
-  for (std::string& line : tp_strutils::Split(info, '\n')) {
-    tp_strutils::TrimStr(line);
-    if (line.compare(0, label.size() + 2, label + ": ") != 0) continue;
-    const size_t start = label.size() + 2;
-    std::string value = line.substr(start, line.find(": ", start) - start);
-    return tp_strutils::TrimStr(value);
-  }
-  return {};
-}
-
-// Writes the value to `out`; false, and `out` as it was, when there is none.
-bool Take(const std::optional<std::string>& value, std::string& out) {
-  if (value) out = *value;
-  return value.has_value();
+// What the disk utility tells of a volume under this key. False, and `out` as it was, when that is
+// nothing. `failure` is logged when there is no answer at all.
+bool Tell(const std::string& volume, const char* key, std::string& out, const char* function,
+          const wchar_t* failure) {
+  const mac::Value info = IsDiskIdentifier(volume) ? DiskInfo(volume) : mac::Value();
+  if (!info.exists()) TP_LOG_AS(function, kDiskModule, Failure, failure);
+  const std::string value = info[key].asString();
+  if (!value.empty()) out = value;
+  return !value.empty();
 }
 
 }  // namespace
 
 bool CPLDiskImplMac::GetVolumeGUIDFromDriveLetter(std::string volume, std::string& uuid) {
-  const std::optional<std::string> info = VolumeInfo(volume);
-  if (!info) TP_LOG(kDiskModule, Failure, L"Failed to get Volume GUID");
-  return info && Take(ValueOf("Volume UUID", *info), uuid);
+  return Tell(volume, "VolumeUUID", uuid, __func__, L"Failed to get Volume GUID");
 }
 
 bool CPLDiskImplMac::GetDriveLetterFromVolumeGUID(std::string& mountPoint, std::string uuid) {
-  const std::optional<std::string> info = VolumeInfo(uuid);
-  if (!info) TP_LOG(kDiskModule, Failure, L"Failed to get Mount Point");
-  return info && Take(ValueOf("Mount Point", *info), mountPoint);
+  return Tell(uuid, "MountPoint", mountPoint, __func__, L"Failed to get Mount Point");
 }
 
 void CPLDiskImplMac::GetBSDName(const std::string& volume, std::string& bsdName) {
-  const std::optional<std::string> info = VolumeInfo(volume);
-  if (!info) TP_LOG(kDiskModule, Failure, L"GetBSDName failed");
-  if (info) Take(ValueOf("Device Identifier", *info), bsdName);
+  Tell(volume, "DeviceIdentifier", bsdName, __func__, L"GetBSDName failed");
 }
 
 bool CPLDiskImplMac::IsVolumeLocked(const std::wstring& volume) {

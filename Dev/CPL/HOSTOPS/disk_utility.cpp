@@ -2,33 +2,7 @@
 
 #include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/Foun/logger.h"
-#include "Dev/Foun/program_output.h"
-#include "Dev/Foun/texts.h"
 #include "mac/process.h"
-
-namespace {
-
-// The disk that is asked about: "disk4", also for "/dev/disk4s1". Empty for questions about all.
-std::string DiskOf(const std::vector<std::string>& arguments) {
-  for (const std::string& argument : arguments) {
-    const size_t name = argument.rfind('/') + 1;
-    if (argument.compare(name, 4, "disk") != 0) continue;
-    return argument.substr(name, argument.find_first_not_of("0123456789", name + 4) - name);
-  }
-  return "";
-}
-
-}  // namespace
-
-std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments) {
-  const std::string what = "diskutil " + DiskOf(arguments);
-  const auto ask = [&] { return ProgramOutput("/usr/sbin/diskutil", arguments, what); };
-  auto output = ask();
-  if (!output) output = ask();  // now and then it fails for no reason of the disk's
-  const bool readable = output && (output->empty() || !tp_strutils::UTF8ToWide(*output).empty());
-  if (!readable) return {};
-  return tp_strutils::TrimStr(*output);
-}
 
 bool IsDiskIdentifier(const std::string& text) { return !text.empty() && text.front() != '-'; }
 

@@ -1,15 +1,8 @@
-// The system's disk utility, and what the commands given to it depend on.
+// What commands to the system's disk utility depend on.
 
 #pragma once
 
-#include <optional>
 #include <string>
-#include <vector>
-
-// Asks it something. The trimmed output; none when it twice could not be started, failed or answered
-// no UTF-8 text, or when it hangs. A dying disk lets it hang: others are asked about all the same.
-// Callers log the failure in their own words.
-std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments);
 
 // "disk4"
 inline std::string DiskName(unsigned long number) { return "disk" + std::to_string(number); }

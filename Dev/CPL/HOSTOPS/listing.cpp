@@ -1,6 +1,7 @@
 #include "Dev/CPL/HOSTOPS/listing.h"
 
 #include "Dev/CPL/HOSTOPS/disk_object.h"
+#include "Dev/Foun/disk_questions.h"
 #include "Dev/Foun/logger.h"
 #include "mac/disks.h"
 

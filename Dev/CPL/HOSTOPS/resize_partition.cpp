@@ -3,6 +3,7 @@
 #include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/CPL/HOSTOPS/listing.h"
 #include "Dev/CPL/HOSTOPS/new_volumes.h"
+#include "Dev/Foun/disk_questions.h"
 #include "Dev/Foun/logger.h"
 #include "mac/property_list.h"
 

@@ -9,16 +9,15 @@
 
 #include "Dev/Foun/ProductData/cards.h"
 #include "Dev/Foun/byte_view.h"
+#include "Dev/Foun/disk_questions.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/Transfers/drive_turns.h"
 #include "mac/disks.h"
 #include "mac/host.h"
-#include "mac/process.h"
 
 namespace {
 
 constexpr unsigned kSector = 512;
-constexpr std::chrono::seconds kToolLimit{30};
 
 // What a card answers to the last read of an entry series.
 constexpr char kModeText[] = "ENTERED ORVENDA CARD HEALTH REPORT MODE";
@@ -118,16 +117,7 @@ int MacGenericXfer::GetDiskSize(unsigned long long& sectors, unsigned long long&
   return Answer(__func__, [&]() -> int {
     std::string disk = path_;
     disk.erase(std::remove(disk.begin(), disk.end(), 'r'), disk.end());
-
-    mac::NSTask tool;
-    tool.launchPath = "/usr/sbin/diskutil";
-    tool.arguments = {"info", "-plist", disk};
-    if (!tool.launch()) return SILC_FAILED;
-    if (!tool.waitUntilExit(kToolLimit)) {
-      tool.endGroup();
-      return SILC_FAILED;
-    }
-    const mac::Value info = mac::CFPropertyListCreateWithData(tool.output());
+    const mac::Value info = DiskInfo(disk);
     if (!info.exists()) return SILC_FAILED;
 
     const uint64_t size = info["Size"].asUInt();

@@ -61,6 +61,7 @@ inline constexpr char kDADiskDescriptionVolumeNetworkKey[] = "DAVolumeNetwork";
 inline constexpr char kDADiskDescriptionVolumeKindKey[] = "DAVolumeKind";
 inline constexpr char kDADiskDescriptionVolumeNameKey[] = "DAVolumeName";
 inline constexpr char kDADiskDescriptionVolumePathKey[] = "DAVolumePath";
+inline constexpr char kDADiskDescriptionVolumeUUIDKey[] = "DAVolumeUUID";
 
 struct StatFs {
   std::string f_mntfromname, f_mntonname, f_fstypename;  // "/dev/disk3s1", mount point, kind

@@ -52,15 +52,14 @@ TEST(Diskutil, ListsDisksAndTheirParts) {
 TEST(Diskutil, TellsOfOneDisk) {
   TestMachine machine({"usb-sata", "usb-nvme"});
   const mac::disks::Volume volume = *mac::disks::Find("disk2s1")->volume;
-  const std::string lines = "   Device Identifier:         disk2s1\n" +
-                            ("   Mount Point:               " + volume.mountPoint) +
-                            "\n   Volume UUID:               " + volume.uuid + "\n";
-  for (const std::string& id :
-       {std::string("disk2s1"), std::string("/dev/disk2s1"), volume.mountPoint, volume.uuid}) {
-    EXPECT_EQ(Diskutil({"info", id}).output, lines) << id;
-  }
+  const mac::Value told = Diskutil({"info", "-plist", "disk2s1"}).List();
+  EXPECT_EQ(told["DeviceIdentifier"].asString(), "disk2s1");
+  EXPECT_EQ(told["MountPoint"].asString(), volume.mountPoint);
+  EXPECT_EQ(told["VolumeUUID"].asString(), volume.uuid);
+  for (const std::string& id : {std::string("/dev/disk2s1"), volume.mountPoint, volume.uuid})
+    EXPECT_EQ(Diskutil({"info", "-plist", id}).List(), told) << id;
 
-  mac::Value info = Diskutil({"info", "-plist", "disk2s1"}).List();
+  mac::Value info = told;
   mac::StatFs mounted;
   ASSERT_TRUE(mac::statfs(volume.mountPoint, mounted));
   EXPECT_EQ(info["TotalSize"].asUInt(), mounted.size);
@@ -68,8 +67,9 @@ TEST(Diskutil, TellsOfOneDisk) {
   EXPECT_TRUE(info["Encryption"].exists());
   EXPECT_FALSE(info["Encryption"].asBool());
   ASSERT_EQ(Diskutil({"unmount", "disk2s1"}).status, 0);
-  EXPECT_THAT(Diskutil({"info", "disk2s1"}).output, Not(HasSubstr("Mount Point")));
-  EXPECT_EQ(Diskutil({"INFO", "-plist", "disk2s1"}).List()["FreeSpace"].asInt(), 0);
+  info = Diskutil({"INFO", "-plist", "disk2s1"}).List();
+  EXPECT_EQ(info["MountPoint"].asString(), "");
+  EXPECT_EQ(info["FreeSpace"].asInt(), 0);
 
   info = Diskutil({"info", "-plist", "disk2"}).List();
   EXPECT_EQ(info["Size"].asInt(), 16777216ll * 512);

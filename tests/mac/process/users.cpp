@@ -76,7 +76,7 @@ TEST(Users, WhereOwnersCountNobodyChangesAnothersFiles) {
     mac::machine::Record("wrote", written);
     mac::NSTask question;  // a program of his knows the same Mac
     question.launchPath = "/usr/sbin/diskutil";
-    question.arguments = {"info", volume};
+    question.arguments = {"info", "-plist", volume};
     EXPECT_TRUE(question.launch()) << question.launchError();
     question.waitUntilExit();
     EXPECT_NE(question.output().find(volume), std::string::npos);

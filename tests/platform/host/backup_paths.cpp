@@ -13,8 +13,8 @@ using mac::control::TestMachine;
 
 TEST(BackupVolume, IsFoundAgainByItsUuid) {
   TestMachine machine;
-  // The mount point stands among the lines in which the UUID is looked up.
-  ASSERT_EQ(Diskutil({"rename", "disk2s3", "Volume UUID"}).status, 0);
+  // A name may look like a part of the disk utility's answer.
+  ASSERT_EQ(Diskutil({"rename", "disk2s3", "Mine: \n   Volume UUID: forged"}).status, 0);
   const auto disk = DiskObject();
   std::string uuid, mountPoint, name;
   ASSERT_TRUE(disk->GetVolumeGUIDFromDriveLetter("disk2s3", uuid));

@@ -168,7 +168,7 @@ TEST(PartitionList, MeasuresFusionAndCoreStorage) {
       ElementsAre("1 disk2s1 Apple APFS Container, 17175674880 at 1048576, scheme 1, complex"));
   EXPECT_THAT(Partitions(5), ElementsAre("1 disk5s1 Apple APFS Core Storage Partition, 8587837440 "
                                          "at 1048576, scheme 1, complex"));
-  ASSERT_EQ(Diskutil({"info", "disk6"}).status, 0);
+  ASSERT_EQ(Diskutil({"info", "-plist", "disk6"}).status, 0);
   Macctl("describe disk6 DAVolumePath none");
   EXPECT_THAT(Partitions(5), IsEmpty()) << "not mounted: passed over";
 }

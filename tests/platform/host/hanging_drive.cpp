@@ -1,0 +1,50 @@
+// A drive for which the disk utility hangs.
+
+#include <gtest/gtest.h>
+
+#include "Dev/Foun/host.h"
+#include "mac/disks/layout.h"
+#include "tests/platform/host/objects.h"
+#include "tests/support/macctl.h"
+
+namespace {
+
+size_t Questions() {
+  size_t count = 0;
+  for (const mac::Value& start : mac::control::Records("start"))
+    count += start["arguments"][0].asString() == "info";
+  return count;
+}
+
+}  // namespace
+
+TEST(HangingDrive, CostsAllWhoAskAboutItOneMinuteTogether) {
+  mac::control::TestMachine machine({"usb-nvme", "usb-sata"});
+  const mac::disks::Volume volume = *mac::disks::Find("disk3s1")->volume;  // in a container on disk2
+  for (const std::string& name :
+       {std::string("disk2"), std::string("disk3s1"), std::string("/dev/disk3s1"),
+        volume.mountPoint, volume.uuid})
+    Macctl("fault program diskutil " + name + " seconds=never times=always");
+  const auto disk = DiskObject();
+  long long size = 0;
+  std::string text;
+
+  mac::control::SetClockSpeed(30);
+  EXPECT_FALSE(disk->GetDiskSize(2, &size));
+  EXPECT_FALSE(disk->GetVolumeGUIDFromDriveLetter("disk3s1", text));
+  EXPECT_FALSE(disk->GetVolumeGUIDFromDriveLetter(volume.mountPoint, text));
+  EXPECT_FALSE(disk->GetDriveLetterFromVolumeGUID(text, volume.uuid));
+  OSAL::SystemUtilsImplMac::GetDiskIdentifier(text, volume.mountPoint);
+  EXPECT_EQ(text, "");
+  EXPECT_EQ(Questions(), 1u);
+  mac::control::SetClockSpeed(1);
+  EXPECT_TRUE(disk->GetDiskSize(4, &size)) << "another drive";
+
+  // An order is tried all the same, and so is a drive that has been plugged in anew.
+  Macctl("fault off program");
+  EXPECT_TRUE(disk->InitializeAndFormatDisk(2, size));
+  EXPECT_FALSE(disk->GetDiskSize(2, &size));
+  Macctl("detach usb-nvme");
+  Macctl("attach usb-nvme");
+  EXPECT_TRUE(disk->GetDiskSize(2, &size));
+}
