@@ -92,6 +92,17 @@ TEST_F(LeftOut, ALinkThatLeadsToNoFileIsNotMissed) {
   EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
 }
 
+TEST_F(LeftOut, AVolumeOfWhichNothingCanBeLearntIsNotTakenForGone) {
+  const Volume portable = Named("Portable");
+  Write(portable.mountPoint / "texts/page", "text");
+  for (const std::string& name : {card_.uuid, card_.mountPoint.string()}) {
+    Macctl("fault program diskutil " + name + " status=1 times=always");
+  }
+  const PATH_INFO other{portable.mountPoint / "texts", "", portable.uuid};
+  EXPECT_EQ(BackUp(store_, {chosen_[0], other}).errType, BRFeatMsg::kFailed);
+  EXPECT_EQ(Read(Root(store_).string() + other.path + "/page"), "text");
+}
+
 TEST_F(LeftOut, AFolderThatCannotBeListedForRestoreIsTold) {
   const fs::path preferences = Home() / "Library/Application Support/Orvenda/Orvenda Talveron/BR";
   fs::create_directories(preferences / "TalBRPref");

@@ -194,7 +194,9 @@ void FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders) {
     if (IsOnOwnVolume(folder.path) && !folder.volGuid.empty()) {
       const std::string mountPoint = mountPointOf(folder.volGuid);
       if (mountPoint.empty() && disk.IsVolumeLocked(UTF8ToWide(folder.volGuid))) return false;
-      if (mountPoint.empty() && VolumeInPlaceOf(disk, folder).empty()) return true;
+      // The disk utility may just have had no answer.
+      const fs::path place = VolumeRoot(folder.path);
+      if (mountPoint.empty() && disk.GetMountPointFromFolderPath(place) != place) return true;
       if (IsOnOwnVolume(mountPoint)) {
         folder.path = disk.ReplaceMountPoint(folder.path, mountPoint).string();
       }

@@ -34,8 +34,8 @@ Folder OpenFolder(Tree tree, const ghc::filesystem::path& folder);
 // To read it. What was a file when it was listed may be anything by now.
 Descriptor OpenFile(Tree tree, const Folder& folder, const std::string& name);
 
-// Of what has this name. A link that is followed to a file counts as that file, one to anything else
-// as a link. False: errno.
+// Of what has this name. A link that is followed to a file counts as that file, one to anything
+// else as a link. False: errno.
 bool StateOf(Tree tree, const Folder& folder, const std::string& name, struct stat& state);
 
 // False with EEXIST: something has that name already, and stays.

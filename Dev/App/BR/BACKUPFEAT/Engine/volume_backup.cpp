@@ -90,14 +90,16 @@ void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen) {
              GetFolderRelation(source.folder.path, folder.path) <= FR_CONTAINS;
     });
     if (isCovered || folder.path.empty()) continue;
-    if (!IsWholePath(folder.path)) {
-      progress_.FileLeftOut();
-      continue;
-    }
     const auto [volume, isNew] = locked.try_emplace(folder.volGuid);
     if (isNew) volume->second = disk_->IsVolumeLocked(UTF8ToWide(folder.volGuid));
-    if (!volume->second) sources_.push_back({folder, {}});
-    hasLockedSource_ = hasLockedSource_ || volume->second;
+    if (volume->second) {
+      hasLockedSource_ = true;
+    } else if (IsWholePath(folder.path) &&
+               IsStillMounted(*disk_, folder.volGuid, VolumeRoot(folder.path))) {
+      sources_.push_back({folder, {}});
+    } else {
+      progress_.FileLeftOut();
+    }
   }
 }
 

@@ -44,7 +44,8 @@ std::string WithoutBlanks(std::string sql) {
 }
 
 // The end of a journal can name one above it, which SQLite deletes with the journal. Here there is
-// none: somebody else has put that journal beside the database, and named a file that he wants gone.
+// none: somebody else has put that journal beside the database, and named a file that he wants
+// gone.
 int OpenOwnFile(sqlite3_vfs* files, const char* name, sqlite3_file* file, int flags, int* given) {
   if (flags & SQLITE_OPEN_SUPER_JOURNAL) return SQLITE_CANTOPEN_SYMLINK;
   return sqlite3_vfs_find(nullptr)->xOpen(files, name, file, flags, given);
