@@ -342,6 +342,20 @@ TEST_F(Partitions, NobodyWaitsForADialog) {
   EXPECT_EQ(AllBut("flash"), before);
 }
 
+// So it may, at a dying disk.
+TEST_F(Partitions, NobodyWaitsForAHangingProgram) {
+  Json::Value hanging, other;
+  hanging["DP_DISK_INDEX"] = IndexOf("usb-sata");
+  hanging["CREATE_PARTITIONS_LIST"] = Json::arrayValue;
+  other["DP_DISK_INDEX"] = IndexOf("flash");
+  Macctl("fault program diskutil partitionDisk seconds=1000000");
+  Order(2, hanging);
+  ASSERT_TRUE(mac::machine::Await([] { return Macctl("show faults").size() == 0; },
+                                  std::chrono::hours(1)));
+  EXPECT_EQ(LayoutIn(Tell(1, other)), "msdos STICK 30531");
+  EXPECT_TRUE(product.Ends());
+}
+
 // The order and its dialog would be lost.
 TEST_F(Partitions, AreNotReplacedUnderADialog) {
   MakePackage(product.MakersServers().catalogue, "DP", {{"version", "99.0.0"}});
