@@ -133,6 +133,9 @@ TEST_F(AllDisks, ShowWhatTheyHold) {
   }
   for (const auto& [drive, layout] : kLayouts) EXPECT_EQ(layouts[DiskOf(drive)], layout) << drive;
 
+  EXPECT_EQ(LayoutIn(Tell(3, Format("sd-card", "s2"))),
+            "msdos CARD 16384, exfat New 16384, extended{LOG, MORE} 28286");
+
   // How far a container can shrink is told of the one that is asked for, in either way.
   const std::string disk = DiskOf("usb-nvme");
   const std::string kAsked[] = {R"("SHRINK_PARTITION_NUMBER":2)",
@@ -152,7 +155,7 @@ TEST_F(Partitions, OfALargeDiskEndBeforeIts) {
   Macctl("detach usb-sata");
   Macctl("attach usb-sata sectors=6442450944");
   const std::string number = DiskOf("usb-sata").substr(4);
-  Macctl("set prompt hold");  // a single new partition is primary: nobody is asked
+  Macctl("set prompt hold");  // all partitions are primary: nobody is asked which
   const Json::Value answer = Tell(2, R"({"DP_DISK_INDEX":255,"PHYSICAL_DRIVE_NUMBER":)" + number +
                                          R"(,"PARTITION_STYLE":0,"CREATE_PARTITIONS_LIST":
                      [{"PARTITION_FILE_SYSTEM":1,"PARTITION_LABEL":"A","PARTITION_SIZE":1099511627776}]})");

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "Dev/App/DP/PARTFEAT/part_feat.h"
 #include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/BL/DRIVEINFO/claims.h"
@@ -55,6 +57,18 @@ ePARTLOGIC_Err CarryOut(IPARTLOGIC& logic, const DPPresMsg& request, unsigned ch
                                          VolumesOf(logic, details.partitions), allocationSizeSet);
 }
 
+DISK_INFO Read(IPARTLOGIC& logic, unsigned char disk, bool readMBR) {
+  DISK_INFO info;
+  logic.GetDiskPartitionInformation(kNone, disk, readMBR, info);
+  return info;
+}
+
+bool HasLogicalPartitions(const DISK_INFO& disk) {
+  return std::any_of(disk.partitions.begin(), disk.partitions.end(), [](auto& one) {
+    return GetPartitionType(one.partitionType) == DPFeatMsg::kLogical;
+  });
+}
+
 }  // namespace
 
 extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
@@ -85,7 +99,7 @@ FeatureAnswer PARTFEAT::ShowLayout(const DPPresMsg& request) {
   DPFeatMsg answer;
   answer.type = request.cmdType;
   answer.oprType = request.oprType;
-  GetDiskPartitionInformation(*logic, request, true, answer.disk);
+  GetDiskPartitionInformation(*logic, request, answer.disk);
   return answer.ToStr();
 }
 
@@ -99,11 +113,7 @@ FeatureAnswer PARTFEAT::ChangeDisk(const DPPresMsg& request) {
   answer.error = FailureOf(request);
   if (const auto disk = NumberOf(request))
     answer.error = CarryOut(*logic, request, *disk, answer.isAllocationSizeProper);
-  // So many new partitions are all primary, and no administrator has to be asked which.
-  const bool allPrimary = request.cmdType == DPPresMsg::kInitialize &&
-                          answer.error == ePARTLOGIC_OK &&
-                          request.initialize.partitions.size() <= 4;
-  const bool listed = GetDiskPartitionInformation(*logic, request, !allPrimary, answer.disk);
+  const bool listed = GetDiskPartitionInformation(*logic, request, answer.disk);
   answer.disk.index = request.diskIndex;
   if (listed) RefreshRecords(request.diskIndex);
   return answer.ToStr();
@@ -133,10 +143,13 @@ bool PARTFEAT::IsSystemsDisk(unsigned char number) const {
 
 // Reading may wait for an administrator, and the disk be another one by then.
 bool PARTFEAT::GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresMsg& request,
-                                           bool readMBR, DPFeatMsg::Disk& disk) const {
+                                           DPFeatMsg::Disk& disk) const {
   const unsigned char number = NumberOf(request).value_or(kNone);
-  DISK_INFO info;
-  logic.GetDiskPartitionInformation(kNone, number, readMBR, info);
+  // Nobody can change a disk until the last change is answered. So that answer only waits for him
+  // where there are logical partitions.
+  const bool isChange = request.cmdType != DPPresMsg::kShowLayout;
+  DISK_INFO info = Read(logic, number, !isChange);
+  if (isChange && HasLogicalPartitions(info)) info = Read(logic, number, true);
   if (NumberOf(request).value_or(kNone) != number) info = {};
   if (info.driveNumber != kNone) disk.index = request.diskIndex;
   disk.isOnline = true;

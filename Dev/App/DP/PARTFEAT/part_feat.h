@@ -33,7 +33,7 @@ class PARTFEAT : public Feature<PARTFEAT, DPPresMsg> {
   std::optional<unsigned char> NumberOf(const DPPresMsg& request) const;
   bool IsSystemsDisk(unsigned char number) const;
   // False when there is nothing to list.
-  bool GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresMsg& request, bool readMBR,
+  bool GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresMsg& request,
                                    DPFeatMsg::Disk& disk) const;
   void RefreshRecords(uint8_t diskIndex) const;
 
