@@ -50,7 +50,7 @@ TEST_F(Orders, AreGivenUpBeforeTheDriveIsAsked) {
 }
 
 // Its owner has cancelled, found the password, removed it, had the drive elsewhere, or set it up
-// after an earlier reset. Only then it isn't reset.
+// after an earlier reset; or the drive doesn't say. Only then it isn't reset.
 TEST_F(Orders, AreGivenUpDuringTheDownload) {
   const std::string locked = "mode=4 password=forgotten", found = "mode=3 password=found";
   const auto becomes = [](const std::string& state) {
@@ -70,6 +70,7 @@ TEST_F(Orders, AreGivenUpDuringTheDownload) {
                   host.service.Scan();
                 },
                 4},
+               {locked, [] { Macctl("fault drive.tcg usb-nvme code=1 times=6"); }, 4},
                {"mode=1", becomes(found), 3}};
   for (const auto& [before, meanwhile, mode] : cases) {
     Macctl("drive usb-nvme " + before);
