@@ -92,6 +92,7 @@ TEST_F(Owner, MakesTheDriveNewAgainWithItsPsid) {
   const std::string psid = Macctl("drive " + kDrive)["options"]["psid"].asString();
   EXPECT_EQ(Result(Command(4, OnDisk(disk, kPassword))), Done);
   EXPECT_EQ(Result(Command(23, With(OnDisk(disk), "psid", "wrong"))), Failed(17));
+  EXPECT_EQ(Result(Command(23, With(OnDisk(NumberOf("system")), "psid", psid))), Failed(2));
   EXPECT_EQ(Result(Command(23, With(OnDisk(disk), "psid", psid))), Done);
   EXPECT_EQ(State()["Mode"], 1);
 }

@@ -2,6 +2,7 @@
 // is brought into the form of the user interface.
 
 #include "Dev/App/FeatCommon/password.h"
+#include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/App/RIRA/PORTFEAT/port_feat.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/wipe.h"
@@ -206,8 +207,11 @@ FeatureAnswer PORTFEAT::ProcessCmdImp_SetNameWithPwd(Request& request) {
 
 FeatureAnswer PORTFEAT::ProcessCmdImp_TCG_Revert(Request& request) {
   return Answer<Request::Revert>(request, {__func__, nullptr, "Failed to revert"},
-                                 [&](auto& drive, auto&) {
+                                 [&](auto& drive, auto&) -> int {
                                    const WipeAtEnd wiped(drive.psid);
+                                   // It is emptied, so it isn't the running system's.
+                                   if (!WholeDrive::At(*host_, drive.diskIndex))
+                                     return IPSSD::eResult_NoDisk;
                                    return manager_->Revert(drive.diskIndex, drive.psid, true);
                                  });
 }
