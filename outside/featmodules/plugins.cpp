@@ -20,6 +20,7 @@ namespace {
 
 constexpr wchar_t kModule[] = L"FEATMODULES";
 constexpr seconds kPatience{60}, kPatienceAtEnd{30};
+constexpr seconds kFresh{15};       // an order that has waited no longer than this
 constexpr milliseconds kLook{500};  // how often a plug-in that is to end is asked whether it can
 
 constexpr const char* kBackup = product::FeatureId("BR");
@@ -32,20 +33,23 @@ const char* StopOf(const std::string& featureId) {
   return nullptr;
 }
 
-// Whose orders empty drives. Who ordered something a while ago may have stored files there by now.
-bool ComesTooLate(const std::string& featureId, microseconds age) {
+// Whether a command has this number under this name.
+bool IsCommand(const std::string& json, const char* name, int number) {
+  const auto command = ParseJson(json);
+  return command && command->isObject() && (*command)[name] == Json::Value(number);
+}
+
+// Who ordered a while ago that a drive be emptied may have stored files there by now.
+bool EmptiesDrives(const std::string& featureId, const std::string& json) {
   const auto is = [&](const char* code) { return featureId == product::FeatureId(code); };
-  return age > seconds(15) && (is("SE") || is("PR") || is("DP") || is("OVG"));
+  return is("SE") || is("PR") || is("DP") || is("OVG") ||
+         (is("RIRA") && IsCommand(json, "CMD_TYPE", 23));
 }
 
 // A stop of the backup feature, which may count files for minutes, in commands of other users. It
 // must not wait behind them.
 bool OvertakesOthers(const std::string& featureId, const std::string& json) {
-  if (featureId != kBackup) return false;
-  const auto command = ParseJson(json);
-  if (!command || !command->isObject()) return false;
-  const Json::Value& type = (*command)["BR_CMD_TYPE"];
-  return type.isInt() && type.asInt() == 9;
+  return featureId == kBackup && IsCommand(json, "BR_CMD_TYPE", 9);
 }
 
 // It means what waits, too: each is stopped again as soon as it has begun.
@@ -184,8 +188,10 @@ void PlugIns::TakeUp(PlugIn& plugin) {
   auto away = held_.extract(plugin.feature);
   if (away.empty() || away.mapped().id != plugin.id) return;
   plugin.commands = std::move(away.mapped().commands);
-  if (!ComesTooLate(plugin.id, mac::Uptime() - away.mapped().since)) return;
-  for (std::string& command : plugin.commands) command.clear();  // the plug-in refuses that
+  if (mac::Uptime() - away.mapped().since <= kFresh) return;
+  for (std::string& command : plugin.commands) {
+    if (EmptiesDrives(plugin.id, command)) command.clear();  // the plug-in refuses that
+  }
 }
 
 bool PlugIns::End() {

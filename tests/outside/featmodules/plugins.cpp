@@ -46,20 +46,22 @@ TEST_F(Modules, CommandsWaitWhileThePlugInIsExchanged) {
 
 // Its user has given it up.
 TEST_F(Modules, AnOrderThatEmptiesADriveIsNotCarriedOutLate) {
-  const std::tuple<const char*, const char*, const char*> cases[] = {{"SE", "3", "order"},
-                                                                     {"SE", "60", ""},
-                                                                     {"PR", "60", ""},
-                                                                     {"DP", "60", ""},
-                                                                     {"OVG", "60", ""}};
-  for (const auto& [code, seconds, carriedOut] : cases) {
+  constexpr char kReset[] = R"({"CMD_TYPE":23})", kLock[] = R"({"CMD_TYPE":26})";
+  const struct {
+    const char *feature, *order, *seconds, *carriedOut;
+  } cases[] = {{"SE", "order", "3", "order"}, {"SE", "order", "60", ""},
+               {"PR", "order", "60", ""},     {"DP", "order", "60", ""},
+               {"OVG", "order", "60", ""},    {"RIRA", kReset, "60", ""},
+               {"RIRA", kLock, "60", kLock}};
+  for (const auto& [code, order, seconds, carriedOut] : cases) {
     const std::string feature = product::FeatureId(code);
     ASSERT_EQ(Load(4, feature), 1);
     EXPECT_EQ(modules->UnloadModule(4), 1);
-    modules->SendP2FMessage(feature.c_str(), "order");
+    modules->SendP2FMessage(feature.c_str(), order);
     Macctl(std::string("clock advance ") + seconds);
     ASSERT_EQ(Load(4, feature), 1);
     EXPECT_TRUE(Await([&] { return !received[feature].empty(); }));
-    EXPECT_THAT(std::exchange(received[feature], {}), ElementsAre(carriedOut)) << code;
+    EXPECT_THAT(std::exchange(received[feature], {}), ElementsAre(carriedOut)) << code << order;
     EXPECT_EQ(modules->UnloadModule(4), 1);
   }
 }
