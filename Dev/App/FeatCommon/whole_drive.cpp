@@ -1,13 +1,16 @@
 #include "Dev/App/FeatCommon/whole_drive.h"
 
 #include "Dev/BL/DRIVEINFO/manager.h"
+#include "Dev/Foun/vital_disks.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
 
 std::optional<WholeDrive> WholeDrive::At(IFeatCommonObjs& host, unsigned index, SystemDisk system) {
   const Owned<IDIComm> record(host.GetDIM()->GetNewDiskInfo_Common(index));
-  if (!record || (record->IsOsDisk() && system != kAlsoTheSystems)) return std::nullopt;
+  if (!record) return std::nullopt;
   const WholeDrive drive(*host.GetDevIndexList(), index);
-  return drive.DiskNumber() ? std::optional(drive) : std::nullopt;
+  const auto number = drive.DiskNumber();
+  if (!number || (system != kAlsoTheSystems && IsVitalDisk(*number))) return std::nullopt;
+  return drive;
 }
 
 std::optional<unsigned char> WholeDrive::DiskNumber() const {

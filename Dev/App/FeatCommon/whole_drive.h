@@ -18,8 +18,9 @@ class WholeDrive {
  public:
   enum SystemDisk { kNeverTheSystems, kAlsoTheSystems };
 
-  // The drive of this index. None when it isn't there, or nobody knows what it holds. The running
-  // system's disk must be asked for: its partitions may be changed, the whole never.
+  // The drive of this index. None when it isn't there, or nobody knows what it holds. The disk of
+  // the running system, or of its user's home (vital_disks.h), must be asked for: its partitions
+  // may be changed, the whole never.
   static std::optional<WholeDrive> At(IFeatCommonObjs& host, unsigned index,
                                       SystemDisk system = kNeverTheSystems);
 

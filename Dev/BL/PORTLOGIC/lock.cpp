@@ -5,6 +5,7 @@
 #include "Dev/CPL/disk.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/mounted_volumes.h"
+#include "Dev/Foun/vital_disks.h"
 #include "mac/clock.h"
 
 namespace {
@@ -90,7 +91,9 @@ int RIRAMgr::Lock(const ISILDevIndex* index, const std::string& password) {
 int RIRAMgr::Relink(unsigned char disk) {
   const char* name = __func__;
   return RunAlone({name, kUnchecked, "Failed to init"}, disk,
-                  {{eResult_RelinkFailed, "Failed to relink", [&](Drive& drive) {
+                  {{eResult_RelinkFailed, "The Mac or its user works from the drive",
+                    [](Drive& drive) { return !IsVitalDisk(drive.index.PhyDrvNo()); }},
+                   {eResult_RelinkFailed, "Failed to relink", [&](Drive& drive) {
                       WriteOut(name, drive.index);
                       return SendAway(drive, blockedRelinkEvent_);
                     }}});

@@ -185,7 +185,8 @@ class IPSSD {
 
   // The drive leaves the bus and comes back, and is waited for as above. After
   // `eResult_RelinkFailed` the list knows whether it has stayed or is lost (`IsThere`). Its volumes
-  // are written out first, but files that are open are torn off.
+  // are written out first, but files that are open are torn off. The drive that the Mac runs from,
+  // or its user works from, stays.
   virtual int Relink(unsigned char disk) = 0;
 
   virtual int GetRbuf(unsigned char disk, unsigned int& value) = 0;  // ISIL_PortableSSD::GetRbuf

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "Dev/CPL/HOSTOPS/disk_utility.h"
+#include "Dev/Foun/vital_disks.h"
 #include "mac/process.h"
 
 namespace {
@@ -64,6 +65,13 @@ mac::io_service_t ChangedDisk::PartitionOf(const std::string& bsdName) const {
     if (Bears(partition, bsdName)) return partition;
   }
   return {};
+}
+
+bool ChangedDisk::MayBeEmptied() const { return entry_ && !IsVital(entry_); }
+
+bool ChangedDisk::MayBeEmptied(const std::string& bsdName) const {
+  const mac::io_service_t partition = PartitionOf(bsdName);
+  return partition && !IsVital(partition);
 }
 
 std::optional<int> ChangedDisk::StatusOf(const Command& command) const {

@@ -30,6 +30,11 @@ class ChangedDisk {
   mac::io_service_t PartitionOf(const std::string& bsdName) const;
   bool Holds(const std::string& bsdName) const { return bool(PartitionOf(bsdName)); }
 
+  // Whether what lies on the whole disk, or on such a partition, may go: not for the one that the
+  // Mac runs from or its user works from.
+  bool MayBeEmptied() const;
+  bool MayBeEmptied(const std::string& bsdName) const;
+
   // Runs the disk utility to its end. True when its exit status was 0.
   bool Run(const Command& command) const { return StatusOf(command) == 0; }
   // None when it could not be started, or the disk has left meanwhile. Serves the run loop of the

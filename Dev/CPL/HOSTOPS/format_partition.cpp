@@ -80,7 +80,7 @@ bool CPLDiskImplMac::FormatPartition(unsigned char diskNumber,
   allocationSizeSet = true;
   const ChangedDisk disk(diskNumber);
   const Way* way = FindWay(currentFileSystem == L"APFS", fileSystem, _GetMacOSVersion());
-  if (!way || !disk.Holds(partition)) {
+  if (!way || !disk.MayBeEmptied(partition)) {
     return failed(L"Executing Format Partition Command Failed");
   }
 

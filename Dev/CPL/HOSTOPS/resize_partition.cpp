@@ -34,7 +34,7 @@ bool Delete(const ChangedDisk& disk, const std::string& partition,
   if (isContainer) command = {"apfs", "deleteContainer", partition};
   if (leavesVolume) command.push_back(temporaryName);
 
-  if (!disk.Holds(partition) || !_RunDiskPartitionCommands(disk, command)) {
+  if (!disk.MayBeEmptied(partition) || !_RunDiskPartitionCommands(disk, command)) {
     return Failed("DeletePartition", "Executing Delete Partition Command Failed");
   }
   return !leavesVolume || DeletePlaceholder(disk, temporaryName);

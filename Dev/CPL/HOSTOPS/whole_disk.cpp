@@ -25,8 +25,9 @@ bool SetAllocationSize(const ChangedDisk& disk, const std::string& device) {
 
 bool CPLDiskImplMac::InitializeAndFormatDisk(unsigned char diskNumber, unsigned long long size) {
   const char* scheme = size >= kLargeDisk ? "GPT" : "MBR";
-  return ChangedDisk(diskNumber)
-      .Run({"partitionDisk", DiskName(diskNumber), scheme, "ExFAT", kNewVolume, "0b"});
+  const ChangedDisk disk(diskNumber);
+  return disk.MayBeEmptied() &&
+         disk.Run({"partitionDisk", DiskName(diskNumber), scheme, "ExFAT", kNewVolume, "0b"});
 }
 
 bool CPLDiskImplMac::SetAllocationSizeForDisk(unsigned char diskNumber, unsigned long long size) {
@@ -34,7 +35,7 @@ bool CPLDiskImplMac::SetAllocationSizeForDisk(unsigned char diskNumber, unsigned
   const mac::Value list =
       DiskUtilityList(__func__, L"physical disks", {"list", "-plist", DiskName(diskNumber)});
   const std::string device = list["AllDisks"][size >= kLargeDisk ? 2 : 1].asString();
-  if (device.empty() || !disk.Run({"unmount", device})) return false;
+  if (!disk.MayBeEmptied(device) || !disk.Run({"unmount", device})) return false;
 
   const bool set = SetAllocationSize(disk, device);
   if (MountAgain(disk, device) && set) return true;
@@ -48,7 +49,7 @@ bool CPLDiskImplMac::CreatePartitions(unsigned char diskNumber, const std::wstri
   const ChangedDisk disk(diskNumber);
   Command command = {"partitionDisk", DiskName(diskNumber), tp_strutils::WideToUTF8(scheme)};
   VolumesToCreate created(disk, volumes, _GetMacOSVersion(), command);
-  if (!CanBeMade(volumes) || !_RunDiskPartitionCommands(disk, command)) {
+  if (!CanBeMade(volumes) || !disk.MayBeEmptied() || !_RunDiskPartitionCommands(disk, command)) {
     TP_LOG(kDiskModule, Failure, L"Executing Create Partitions Command Failed");
     return false;
   }

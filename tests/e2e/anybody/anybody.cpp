@@ -91,8 +91,11 @@ TEST_F(Anybody, GetsHisFilesBack) {
   EXPECT_EQ(ReadWholeFile(letter), "first");
 }
 
-TEST_F(Anybody, ErasesAnotherDrive) {
-  constexpr int kErased = 6;
+TEST_F(Anybody, ErasesAnotherDriveButNeverHisOwn) {
+  constexpr int kErased = 6, kNotErased = 7;
+  const auto others = AllBut("usb-nvme-finger");
+  EXPECT_EQ(Erase(kHome), kNotErased);
   EXPECT_EQ(Erase("usb-nvme-finger"), kErased);
   EXPECT_EQ(LayoutOf("usb-nvme-finger"), "exfat NewVolume 8190");
+  EXPECT_EQ(AllBut("usb-nvme-finger"), others);
 }

@@ -8,11 +8,13 @@
 #include "Dev/Foun/filesystem.h"
 #include "owner.h"
 #include "played_drive.h"
+#include "tests/support/users.h"
 
 namespace {
 
 namespace fs = ghc::filesystem;
 using testing::Contains;
+using testing::Not;
 
 struct Failing {
   std::string step;
@@ -258,6 +260,12 @@ TEST_F(Steps, NeedADrive) {
 TEST_F(Steps, ADriveThatIsRelinkedHasItsFilesWritten) {
   EXPECT_EQ(owner_->Relink(owner_.disk), 1);
   EXPECT_FALSE(control::Records("sync").empty()) << "its volumes are mounted";
+}
+
+TEST_F(Steps, TheDriveWithItsUsersHomeIsNotSentAway) {
+  const AnyUser user("Work");
+  EXPECT_EQ(owner_->Relink(owner_.disk), 10);
+  EXPECT_THAT(play_.asked, Not(Contains("Relink")));
 }
 
 // As after a relink.

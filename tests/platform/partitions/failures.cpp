@@ -8,6 +8,7 @@
 #include "mac/machine/machine.h"
 #include "mac/settings.h"
 #include "tests/platform/partitions/quick_machine.h"
+#include "tests/support/users.h"
 
 using testing::HasSubstr;
 using testing::MatchesRegex;
@@ -311,6 +312,25 @@ TEST(Refused, IsWhatCouldHitTheWrongDisk) {
   EXPECT_FALSE(disk->FormatPartition(kDisk, L"ExFAT", 0, partition, L"A", L"ExFAT", L"", sizesSet))
       << "the form of the command is unknown";
   EXPECT_FALSE(disk->CreatePartitions(kDisk, L"MBR", {}, sizesSet));
+  EXPECT_EQ(AllBut(""), before);
+}
+
+// The disk utility would refuse the system's alone.
+TEST(Refused, IsEmptyingWhatTheMacOrItsUserWorksFrom) {
+  QuickMachine machine("14.5.0", {"usb-nvme"});
+  const AnyUser user("Work");
+  const auto before = AllBut("");
+  const size_t starts = DiskutilStarts();
+  const auto disk = DiskObject();
+  bool sizesSet = false;
+  for (auto [number, container] : {std::pair(0, "disk1"), {0, "disk0s2"}, {2, "disk3"}}) {
+    EXPECT_FALSE(disk->InitializeAndFormatDisk(number, kWhole));
+    EXPECT_FALSE(disk->CreatePartitions(number, L"GPT", {}, sizesSet));
+    EXPECT_FALSE(
+        disk->FormatPartition(number, L"APFS", 0, container, L"A", L"APFS", L"", sizesSet));
+    EXPECT_FALSE(disk->DeletePartition(number, 0, container, L"APFS"));
+  }
+  EXPECT_EQ(DiskutilStarts(), starts);
   EXPECT_EQ(AllBut(""), before);
 }
 

@@ -3,6 +3,7 @@
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/json.h"
+#include "Dev/Foun/vital_disks.h"
 #include "Dev/ZOR/ZORCommon/portable_ssd.h"
 
 extern "C" EXPORTED int CreateNewObject(IFeatCommonObj** out) {
@@ -54,7 +55,7 @@ PRFeatMsg::Support REVERTFEAT::SupportOf(uint8_t disk) const {
   const Owned<IDIComm> drive = Record(disk);
   const auto logic = LogicFor(disk);
   if (!drive || !logic) return PRFeatMsg::kUnsupported;
-  if (drive->IsOsDisk()) return PRFeatMsg::kSystemDisk;
+  if (IsVitalDisk(drive->GetPhysicalDriveNumber())) return PRFeatMsg::kSystemDisk;
   if (NeedsRecovery(*drive)) return PRFeatMsg::kNeedsRecovery;
   const bool isPortable = drive->IsOrvendaRIRA() && drive->GetSAreaVersion() != 0;
   const bool isSupported = isPortable ? logic->CheckPSIDRevertSupportedForRIRA()
