@@ -121,9 +121,10 @@ TEST_F(Failures, AnOldFileStaysUntilTheNewOneHasReachedTheDisk) {
   EXPECT_EQ(Read(copy_ / "large"), "");
 }
 
-// Its size stays the same, and its time nearly so.
+// Its size stays the same, and its time nearly so: whole seconds may be rounded.
 TEST_F(Failures, AFileThatIsWrittenWhileItIsCopiedIsCopiedAgain) {
-  const auto time = fs::last_write_time(folder_ / "large");
+  const fs::file_time_type time{std::chrono::hours(1)};
+  fs::last_write_time(folder_ / "large", time);
   feature.whileCopying = [&] {
     std::fstream(folder_ / "large") << "changed";
     fs::last_write_time(folder_ / "large", time + std::chrono::seconds(1));

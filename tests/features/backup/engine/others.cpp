@@ -107,6 +107,14 @@ TEST_F(Others, ALinkIsNoCopyAndNoOwner) {
   fs::remove_all(folder);
   EXPECT_EQ(Read(copy / "letter"), "mine");
   EXPECT_EQ(Read(key_), card_.uuid);
+
+  const List list = Listed(kCard);
+  feature.onceListed = [&] {
+    fs::remove(copy / "letter");
+    fs::create_symlink(key_, copy / "letter");
+  };
+  EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kFailed);
+  EXPECT_EQ(Read(folder / "letter"), "(none)");
 }
 
 TEST_F(Others, WhoseLinkItIsDecidesWhetherItsFileIsCopied) {
@@ -174,7 +182,13 @@ TEST_F(Others, EachUserGetsHisOwnFilesBack) {
   uses("first", true);
   fs::permissions(top, fs::perms(0755));
   uses("second", false);  // former versions have made it for one user
-  for (const char* user : {"first", "second", "first"}) uses(user, true);
+  uses("first", true);
+  const fs::path prepared = Root(photos).string() + "_second";
+  fs::create_directory(prepared);
+  fs::permissions(prepared, fs::perms::all);
+  uses("second", false);  // somebody else's folder bears his name
+  fs::remove(prepared);
+  for (const char* user : {"second", "first"}) uses(user, true);
   EXPECT_EQ(std::distance(fs::directory_iterator(top), {}), 2);
 }
 
