@@ -225,7 +225,11 @@ TEST_F(Others, NobodyElseGetsRightsByWayOfABackup) {
   };
   EXPECT_EQ(comesBack(diary, store_, false), std::pair(0700, 0700)) << "for its owner alone";
   EXPECT_EQ(comesBack(news, store_, false), std::pair(0755, 0755)) << "it is public";
-  EXPECT_EQ(comesBack(diary, Named("Photos"), true), std::pair(0750, 0640));
+  const Volume photos = Named("Photos");
+  EXPECT_EQ(comesBack(diary, photos, true), std::pair(0750, 0640));
+  fs::remove_all(Root(photos));
+  Macctl("volume " + photos.device + " noowners=1");
+  EXPECT_EQ(comesBack(diary, photos, true), std::pair(0700, 0600)) << "anybody may change them";
 }
 
 // A checked path leads elsewhere a moment later.

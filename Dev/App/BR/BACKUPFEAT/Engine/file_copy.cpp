@@ -38,11 +38,10 @@ bool IsBelow(const fs::path& path, const fs::path& folder) {
          folder.end();
 }
 
-// On FAT and exFAT all files look as if everybody might read them.
+// FAT and exFAT know no rights, and on other volumes without owners everybody may change them.
 bool KnowsRights(const fs::path& mountPoint) {
   mac::StatFs volume;
-  return !mac::statfs(mountPoint, volume) ||
-         (volume.f_fstypename != "msdos" && volume.f_fstypename != "exfat");
+  return !mac::statfs(mountPoint, volume) || !volume.ignoresOwnership;
 }
 
 bool SetTimes(int file, const struct stat& before, const struct stat& after) {
