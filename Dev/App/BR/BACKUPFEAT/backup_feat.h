@@ -45,7 +45,7 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
   Error FindPref(ICPLDisk& disk, const BRPresMsg& request, BRFeatMsg& answer);
   bool ChangeTarget(ICPLDisk& disk, const Drive& drive, Pref& pref);
   PATH_INFO SetValidTarget(ICPLDisk& disk, const Drive& drive);
-  std::vector<Pref> ChosenVolumes(ICPLDisk& disk, const Drive& drive);
+  std::vector<Pref> ChosenVolumes(ICPLDisk& disk, const std::string& serialNumber);
   Error FillAutoBackupDetailsForAllVol(ICPLDisk& disk, BRFeatMsg& answer);
   Error MeasureChosen(ICPLDisk& disk, BRFeatMsg& answer);
   Error GetBackupFoldersSizeInfo(ICPLDisk& disk, const std::string& serialNumber,

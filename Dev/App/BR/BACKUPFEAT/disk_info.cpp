@@ -113,14 +113,14 @@ BRFeatMsg::Error BACKUPFEAT::MeasureChosen(ICPLDisk& disk, BRFeatMsg& answer) {
 }
 
 BRFeatMsg::Error BACKUPFEAT::FillAutoBackupDetailsForAllVol(ICPLDisk& disk, BRFeatMsg& answer) {
-  const Drive& drive = answer.diskInfoList.targetDrive;
-  for (Pref& pref : ChosenVolumes(disk, drive)) {
+  const std::string& serialNumber = answer.diskInfoList.targetDrive.serialNum;
+  for (Pref& pref : ChosenVolumes(disk, serialNumber)) {
     const bool isUsable = GetValidPathFromPref(disk, pref);
     const std::string device = pref.backupInfo.targetVolInfo.path;
     std::vector<BRFeatMsg::FOLDER_INFO> folders;
-    const Error error =
-        isUsable ? GetBackupFoldersSizeInfo(disk, drive.serialNum, pref.backupInfo, folders)
-                 : BRFeatMsg::kDone;
+    const Error error = isUsable
+                            ? GetBackupFoldersSizeInfo(disk, serialNumber, pref.backupInfo, folders)
+                            : BRFeatMsg::kDone;
     if (error == BRFeatMsg::kTooManyFiles) {
       TP_LOG(kModule, Failure, "File Limit Reached - AUTO BACKUP");
     }
@@ -131,18 +131,21 @@ BRFeatMsg::Error BACKUPFEAT::FillAutoBackupDetailsForAllVol(ICPLDisk& disk, BRFe
   return BRFeatMsg::kDone;
 }
 
-std::vector<BRCommon::BACKUP_PREF> BACKUPFEAT::ChosenVolumes(ICPLDisk& disk, const Drive& drive) {
+// Those of the drive that are to take backups and are attached, also locked and read-only ones.
+std::vector<BRCommon::BACKUP_PREF> BACKUPFEAT::ChosenVolumes(ICPLDisk& disk,
+                                                             const std::string& serialNumber) {
   std::vector<Pref> chosen;
-  for (const std::string& device : drive.Devices()) {
-    std::string volume;
-    if (!disk.GetVolumeGUIDFromDriveLetter(device, volume)) {
+  for (const std::string& volume : prefs_.GetValidTargetVol(serialNumber)) {
+    Pref pref;
+    if (prefs_.GetBackupPref(serialNumber, volume, pref) != BRPrefMgr::kPref) continue;
+    if (pref.backupInfo.backupFolderInfo.srcFolderList.empty()) continue;
+    std::string device;
+    disk.GetBSDName(volume, device);
+    if (device.empty()) {
       TP_LOG(kModule, Failure,
-             "Failed to fill auto backup details from preference for volume: " << device);
+             "Failed to fill auto backup details from preference for volume: " << volume);
       continue;
     }
-    Pref pref;
-    if (prefs_.GetBackupPref(drive.serialNum, volume, pref) != BRPrefMgr::kPref) continue;
-    if (pref.backupInfo.backupFolderInfo.srcFolderList.empty()) continue;
     pref.backupInfo.targetVolInfo.path = device;
     pref.backupInfo.targetVolInfo.volGuid = volume;
     chosen.push_back(pref);

@@ -43,8 +43,8 @@ BRFeatMsg::Error BACKUPFEAT::DoAutoBackup(const BRPresMsg& request, BRFeatMsg&) 
   Drive drive;
   if (!SetBasicDeviceInfo(request.diskIndex, drive)) return BRFeatMsg::kAutoBackupOffline;
   const Owned<ICPLDisk> disk = DiskObject(Platform());
-  // Also locked ones: the run says what it has left out.
-  const std::vector<Pref> prefs = ChosenVolumes(*disk, drive);
+  // Also those that can take none now: the run says what it has left out.
+  const std::vector<Pref> prefs = ChosenVolumes(*disk, drive.serialNum);
   if (prefs.empty()) return BRFeatMsg::kFailed;
   runs_.Start(
       BackupOrder{BRFeatMsg::BR_RESP_AUTO_BACKUP, request.diskIndex, drive.serialNum, prefs});

@@ -41,7 +41,7 @@ TEST_F(BackupFeature, RefusesWhatCannotBeBackedUp) {
   EXPECT_TRUE(HasSaidAll());
 }
 
-TEST_F(BackupFeature, LockedVolumeKeepsNoOtherFromItsBackup) {
+TEST_F(BackupFeature, VolumeThatTakesNoBackupIsToldAndKeepsNoOtherFromIts) {
   const fs::path folder = MountPoint("Store") / "texts";
   Write(folder / "a.txt", "text");
   for (const char* target : {"Work", "Notes"}) {
@@ -49,13 +49,16 @@ TEST_F(BackupFeature, LockedVolumeKeepsNoOtherFromItsBackup) {
     EXPECT_EQ(Says(11)["ERR_TYPE"], 0);
   }
   const fs::path notes = MountPoint("Notes");
-  Macctl("volume " + Volume("Work").path + " encrypted=1 locked=1");
+  const std::string work = Volume("Work").path;
   Json::Value automatic;
   automatic["BR_DISK_INDEX"] = NumberOf("usb-nvme");
-  Send(6, automatic);
-  EXPECT_EQ(Says(14)["ERR_TYPE"], 0);
-  Says(13);
-  EXPECT_EQ(Says(7)["ERR_TYPE"], 2);
+  for (const char* state : {"readonly=1", "readonly=0 encrypted=1 locked=1"}) {
+    Macctl("volume " + work + " " + state);
+    Send(6, automatic);
+    EXPECT_EQ(Says(14)["ERR_TYPE"], 0);
+    Says(13);
+    EXPECT_EQ(Says(7)["ERR_TYPE"], 2) << state;
+  }
   const fs::recursive_directory_iterator copies(notes);
   EXPECT_TRUE(
       std::any_of(copies, {}, [](const auto& copy) { return copy.path().filename() == "a.txt"; }));
