@@ -32,11 +32,10 @@ auto OnceEach(Ask ask) {
   };
 }
 
-// By way of the device: a mount point may hold the text at which the disk utility's answer is cut.
 std::string MountPointOf(ICPLDisk& disk, const std::string& volumeGuid) {
-  std::string device;
-  disk.GetBSDName(volumeGuid, device);
-  return disk.GetMountPointFromVolString(device);
+  std::string mountPoint;
+  disk.GetDriveLetterFromVolumeGUID(mountPoint, volumeGuid);
+  return mountPoint;
 }
 
 std::string UuidOf(ICPLDisk& disk, const std::string& mountPoint) {
