@@ -9,6 +9,7 @@
 #include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/Foun/logger.h"
 #include "mac/disks.h"
+#include "mac/questions.h"
 
 namespace {
 
@@ -33,7 +34,7 @@ bool _GetAuthorization(const std::string& node, MBRData& record, size_t& deliver
     TP_LOG(kDiskModule, Failure, L"AuthorizationExecuteWithPrivileges failed");
     return false;
   }
-  read.waitUntilExit();
+  read.waitUntilExit(mac::kPatience);  // a dying disk lets it hang, and the sector is missing then
   const std::string sector = read.output();
   delivered = std::min(sector.size(), record.sector.size());
   std::copy_n(sector.begin(), delivered, record.sector.begin());
