@@ -92,8 +92,8 @@ TEST_F(Installed, NobodyWaitsForWhatHangs) {
   mac::NSTask service = Start();
   const std::string drives = Overview();
   Register("TalUI");
-  const std::string disk = DiskOf("usb-sata");
-  for (const std::string& program : {"launchctl"s, "defaults"s, "diskutil " + disk})
+  const std::string volume = DiskOf("usb-sata") + "s1";
+  for (const std::string& program : {"launchctl"s, "defaults"s, "diskutil " + volume})
     Macctl("fault program " + program + " seconds=1000000 times=always");
   Macctl("set prompt hold");
   Macctl("fault power seconds=1000000");  // the Finder
