@@ -25,11 +25,11 @@ std::string Without(std::string text, char character) {
   return text;
 }
 
-// The first word of the last line.
+// The first word below the heading. Further lines are the rest of a volume's name.
 std::string MountedDevice(const std::string& dfOutput) {
   const std::vector<std::string> lines = tp_strutils::Split(dfOutput, '\n');
   std::string device;
-  if (lines.size() > 1) std::istringstream(lines.back()) >> device;
+  if (lines.size() > 1) std::istringstream(lines[1]) >> device;
   return device;
 }
 

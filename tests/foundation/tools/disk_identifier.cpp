@@ -5,7 +5,8 @@
 #include "Dev/Foun/host.h"
 #include "mac/control/control.h"
 #include "mac/disks.h"
-#include "mac/process.h"
+#include "mac/disks/layout.h"
+#include "tests/support/programs.h"
 
 namespace fs = ghc::filesystem;
 
@@ -34,4 +35,10 @@ TEST(HostQueries, DiskIdentifierTakesAnyPathAsItIs) {
   fs::create_directory("-h");
   EXPECT_EQ(DiskIdentifier("-h"), device);
   EXPECT_EQ(DiskIdentifier(volume / "missing"), "");
+}
+
+TEST(HostQueries, DiskIdentifierIsNotTakenFromAVolumesName) {
+  const mac::control::TestMachine machine({"flash", "usb-sata"});
+  ASSERT_EQ(Diskutil({"rename", "disk2s1", "Mine\ndisk3s1"}).status, 0);
+  EXPECT_EQ(DiskIdentifier(mac::disks::Find("disk2s1")->volume->mountPoint), "disk2s1");
 }
