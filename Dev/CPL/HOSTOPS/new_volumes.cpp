@@ -5,9 +5,11 @@
 #include <chrono>
 
 #include "Dev/CPL/HOSTOPS/disk_object.h"
+#include "Dev/Foun/folder.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
 #include "mac/clock.h"
+#include "mac/disks.h"
 #include "mac/process.h"
 
 using namespace std::chrono_literals;
@@ -29,6 +31,54 @@ std::string UnitSizeOf(const NewExFatOrApfsPartition& volume) {
   const bool powerOfTwo = size > 0 && (size & (size - 1)) == 0;
   const bool valid = error == std::errc() && rest == end && powerOfTwo && size <= kLargest;
   return valid ? std::to_string(size * 1024) : "";
+}
+
+// Tries for a while: the system may still be looking at a volume that was just made.
+bool RunSoon(const ChangedDisk& disk, const Command& command) {
+  for (int attempt = 0; attempt < 6 && disk.IsThere(); ++attempt) {
+    mac::Sleep(attempt == 0 ? 1s : 3s);
+    if (disk.Run(command)) return true;
+  }
+  return false;
+}
+
+// Whether a read-only volume holds nothing but what the system puts on each one by itself.
+bool IsEmpty(const std::string& device) {
+  const Folder top(CPLDiskImplMac().GetMountPointFromVolString(device));
+  mac::StatFs volume;
+  if (!top || !mac::fstatfs(top.descriptor(), volume)) return false;
+  if (volume.f_mntfromname != "/dev/" + device || !volume.readOnly) return false;
+  const std::vector<std::string> names = top.List();
+  return errno == 0 && std::all_of(names.begin(), names.end(), [](const std::string& name) {
+           const std::string owner = name.rfind("._", 0) == 0 ? name.substr(2) : name;
+           return owner == ".fseventsd" || owner == ".Spotlight-V100" || owner == ".Trashes";
+         });
+}
+
+// False for a volume that is in use, or on which somebody has stored something. It is mounted
+// read-only for the look, so that nobody can do so after it.
+bool UnmountEmpty(const ChangedDisk& disk, const std::string& device) {
+  if (!disk.Run({"unmount", device})) {
+    TP_LOG_AS("_CreateExfatVolWithAlocSize", kDiskModule, Failure,
+              L"UnMounting failed for: " << device);
+    return false;
+  }
+  const bool isEmpty = disk.Run({"mount", "readOnly", device}) && IsEmpty(device);
+  return RunSoon(disk, {"unmount", device}) && isEmpty;
+}
+
+bool FormatExFat(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
+                 const std::string& device, const std::string& name, const std::string& unitSize) {
+  mac::NSTask formatter;
+  if (!disk.IsThere() || !mac::AuthorizationExecuteWithPrivileges(
+                             rights, kSetAllocationSize.tool,
+                             {"-R", "-v", name, "-b", unitSize, "/dev/r" + device}, &formatter)) {
+    TP_LOG_AS("SetAllocationSize", kDiskModule, Failure,
+              L"AuthorizationExecuteWithPrivileges failed");
+    return false;
+  }
+  formatter.waitUntilExit();
+  return formatter.terminationStatus() == 0;
 }
 
 }  // namespace
@@ -115,30 +165,22 @@ bool _CreateExfatVolWithAlocSize(const ChangedDisk& disk, const NewVolumes& volu
     return false;
   }
 
-  // The administrator may take his time. Whatever somebody stored on a volume meanwhile would be
-  // lost, so none is mounted until he has answered.
-  NewVolumes unmounted;
-  for (const NewExFatOrApfsPartition& volume : volumes) {
-    if (UnitSizeOf(volume).empty()) continue;
-    if (disk.Run({"unmount", volume.device})) {
-      unmounted.push_back(volume);
-    } else {
-      TP_LOG(kDiskModule, Failure, L"UnMounting failed for: " << volume.device);
-    }
-  }
-  if (unmounted.empty()) return disk.IsThere();
+  NewVolumes chosen;
+  std::copy_if(volumes.begin(), volumes.end(), std::back_inserter(chosen),
+               [](const NewExFatOrApfsPartition& volume) { return !UnitSizeOf(volume).empty(); });
+  if (chosen.empty()) return disk.IsThere();
 
   mac::AuthorizationRef rights;
   const Answer answer = AskAdministrator(disk, kSetChosenAllocationSize, rights);
-  bool done = answer != Answer::NotAsked;
-  for (const NewExFatOrApfsPartition& volume : unmounted) {
-    if (!disk.IsThere()) return false;
-    if (done && answer == Answer::Granted)
-      done = FormatExFat(disk, rights, volume.device, volume.finalName, UnitSizeOf(volume));
-    done = MountAgain(disk, volume.device) && done;
+  if (answer != Answer::Granted) return answer == Answer::Refused;
+  bool allSet = chosen.size() == volumes.size();
+  for (const NewExFatOrApfsPartition& volume : chosen) {
+    const Units units = SetUnits(disk, rights, volume.device, volume.finalName, UnitSizeOf(volume));
+    if (units == Units::Failed) return false;
+    allSet = allSet && units == Units::Set;
   }
-  allocationSizeSet = done && answer == Answer::Granted && unmounted.size() == volumes.size();
-  return done;
+  allocationSizeSet = allSet;
+  return true;
 }
 
 bool _CheckIfApfsFound(const ChangedDisk& disk, int count, const MeantContainer& isMeant) {
@@ -162,25 +204,13 @@ Answer AskAdministrator(const ChangedDisk& disk, const PrivilegedStep& step,
   return disk.Partitions() == before ? answer : Answer::NotAsked;
 }
 
-bool FormatExFat(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
-                 const std::string& device, const std::string& name, const std::string& unitSize) {
-  mac::NSTask formatter;
-  if (!disk.IsThere() || !mac::AuthorizationExecuteWithPrivileges(
-                             rights, kSetAllocationSize.tool,
-                             {"-R", "-v", name, "-b", unitSize, "/dev/r" + device}, &formatter)) {
-    return false;
-  }
-  formatter.waitUntilExit();
-  return formatter.terminationStatus() == 0;
-}
-
-bool MountAgain(const ChangedDisk& disk, const std::string& device) {
-  mac::Sleep(1s);
-  for (int attempt = 0; attempt < 6; ++attempt) {
-    if (attempt > 0) mac::Sleep(3s);
-    if (disk.Run({"mount", device})) return true;
-  }
-  return false;
+Units SetUnits(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
+               const std::string& device, const std::string& name, const std::string& unitSize) {
+  const bool isEmpty = UnmountEmpty(disk, device);
+  const bool isFormatted = isEmpty && FormatExFat(disk, rights, device, name, unitSize);
+  const bool isMounted = RunSoon(disk, {"mount", device});
+  if (isMounted && !isEmpty) return Units::Kept;
+  return isMounted && isFormatted ? Units::Set : Units::Failed;
 }
 
 VolumesToCreate::VolumesToCreate(const ChangedDisk& disk, const std::vector<CPLNewVolume>& volumes,

@@ -45,7 +45,8 @@ bool _GetExfatOrJHFSVolList(const ChangedDisk& disk, NewVolumes& volumes,
 bool _ConvertJhfsToApfs(const ChangedDisk& disk, const NewVolumes& volumes);
 
 // Gives found exFAT volumes their final names and allocation unit sizes; asks for administrator
-// rights. A refusal is a success without those sizes, as `allocationSizeSet` tells.
+// rights. A refusal is a success without those sizes, as `allocationSizeSet` tells, and so is a
+// volume that somebody uses by then.
 bool _CreateExfatVolWithAlocSize(const ChangedDisk& disk, const NewVolumes& volumes,
                                  bool& allocationSizeSet);
 
@@ -58,12 +59,11 @@ bool _CheckIfApfsFound(const ChangedDisk& disk, int count, const MeantContainer&
 Answer AskAdministrator(const ChangedDisk& disk, const PrivilegedStep& step,
                         mac::AuthorizationRef& rights);
 
-// Formats an unmounted volume as exFAT with allocation units of that many bytes.
-bool FormatExFat(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
-                 const std::string& device, const std::string& name, const std::string& unitSize);
-
-// Tries for a while: the system may still be looking at a volume that was just made.
-bool MountAgain(const ChangedDisk& disk, const std::string& device);
+// Formats a new exFAT volume with allocation units of that many bytes. It keeps the units that it
+// has when somebody uses it by now, or has stored something there.
+enum class Units { Set, Kept, Failed };
+Units SetUnits(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
+               const std::string& device, const std::string& name, const std::string& unitSize);
 
 // Several new volumes as part of one command, and what is left to do for them afterwards.
 class VolumesToCreate {

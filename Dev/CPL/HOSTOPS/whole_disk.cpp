@@ -15,10 +15,8 @@ constexpr unsigned long long kLargeDisk = 2'001'000'000'000;
 
 bool SetAllocationSize(const ChangedDisk& disk, const std::string& device) {
   mac::AuthorizationRef rights;
-  if (AskAdministrator(disk, kSetAllocationSize, rights) != Answer::Granted) return false;
-  if (FormatExFat(disk, rights, device, kNewVolume, "131072")) return true;
-  TP_LOG(kDiskModule, Failure, L"AuthorizationExecuteWithPrivileges failed");
-  return false;
+  return AskAdministrator(disk, kSetAllocationSize, rights) == Answer::Granted &&
+         SetUnits(disk, rights, device, kNewVolume, "131072") == Units::Set;
 }
 
 }  // namespace
@@ -35,10 +33,8 @@ bool CPLDiskImplMac::SetAllocationSizeForDisk(unsigned char diskNumber, unsigned
   const mac::Value list =
       DiskUtilityList(__func__, L"physical disks", {"list", "-plist", DiskName(diskNumber)});
   const std::string device = list["AllDisks"][size >= kLargeDisk ? 2 : 1].asString();
-  if (!disk.MayBeEmptied(device) || !disk.Run({"unmount", device})) return false;
-
-  const bool set = SetAllocationSize(disk, device);
-  if (MountAgain(disk, device) && set) return true;
+  if (!disk.MayBeEmptied(device)) return false;
+  if (SetAllocationSize(disk, device)) return true;
   TP_LOG(kDiskModule, Failure, L"Setting allocation block size to 128KB failed");
   return false;
 }

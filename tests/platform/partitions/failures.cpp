@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <functional>
 #include <future>
 
@@ -119,7 +120,6 @@ TEST(Administrator, GrantsNothingOnADriveThatCameMeanwhile) {
     Macctl("set prompt hold");
     auto done = std::async(std::launch::async, step);
     ASSERT_TRUE(mac::machine::Await([&] { return PromptCount() > asked; }, std::chrono::hours(24)));
-    EXPECT_THAT(LayoutOf("usb-sata"), HasSubstr("(not mounted)")) << "files on it would be lost";
     Macctl("detach usb-sata");
     Macctl("attach sata");
     const auto drives = AllBut("usb-sata");
@@ -128,6 +128,52 @@ TEST(Administrator, GrantsNothingOnADriveThatCameMeanwhile) {
     EXPECT_EQ(AllBut("usb-sata"), drives);
     Macctl("detach sata");
     Macctl("attach usb-sata");
+  }
+}
+
+// He may take a day, and the volume can be used.
+TEST(Administrator, GrantsNothingOnAVolumeThatIsUsedByThen) {
+  QuickMachine machine;
+  const std::function<bool()> kSteps[] = {[] { return FormatAsExFat(L"64").second; },
+                                          SetStandardUnits};
+  const auto store = [](const std::string& file) {
+    std::ofstream(mac::disks::Find("disk2s1")->volume->mountPoint + "/" + file) << "mine";
+  };
+  const struct {
+    const char* what;
+    std::function<void()> use;
+    bool stays;
+  } kUses[] = {
+      {"stored", [&] { store("letter"); }, true},
+      {"stored and ejected",
+       [&] {
+         store("letter"), Diskutil({"unmount", "disk2s1"});
+       },
+       true},
+      {"in use", [] { Macctl("volume disk2s1 busy=1"); }, true},
+      {"only ejected",
+       [] {
+         Diskutil({"unmount", "disk2s1"});
+       },
+       false},
+      {"the system's", [&] { store(".fseventsd"), store("._.Trashes"); }, false},
+  };
+  for (const auto& step : kSteps) {
+    for (const auto& [what, use, stays] : kUses) {
+      ASSERT_EQ(Diskutil({"partitionDisk", "disk2", "MBR", "exfat", "New", "0b"}).status, 0);
+      const size_t asked = PromptCount();
+      Macctl("set prompt hold");
+      auto set = std::async(std::launch::async, step);
+      ASSERT_TRUE(mac::machine::Await([&] { return PromptCount() > asked; }, 24h));
+      const std::string volume = mac::disks::Find("disk2s1")->volume->uuid;
+      use();
+      Macctl("set prompt grant");
+      EXPECT_EQ(set.get(), !stays) << what;
+      const auto now = mac::disks::Find("disk2s1")->volume;
+      EXPECT_EQ(now->uuid == volume, stays) << what;
+      EXPECT_FALSE(now->mountPoint.empty() || now->readOnly) << what;
+      Macctl("volume disk2s1 busy=0");
+    }
   }
 }
 
@@ -141,7 +187,7 @@ TEST(Administrator, GrantsNothingOnPartitionsThatWereMadeMeanwhile) {
   ASSERT_EQ(Diskutil({"unmount", "disk2s1"}).status, 0);
   Macctl("set prompt grant");
   EXPECT_FALSE(done.get());
-  EXPECT_EQ(LayoutOf("usb-sata"), "exfat Theirs 8190");
+  EXPECT_EQ(LayoutOf("usb-sata"), "exfat Theirs (not mounted) 8190") << "as they left it";
 }
 
 // A drive comes while one new volume has been found and another is still awaited.
