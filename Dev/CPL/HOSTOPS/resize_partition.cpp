@@ -1,5 +1,7 @@
 // Deleting partitions, and growing or shrinking APFS containers.
 
+#include <algorithm>
+
 #include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/CPL/HOSTOPS/listing.h"
 #include "Dev/CPL/HOSTOPS/new_volumes.h"
@@ -46,6 +48,19 @@ bool IsContainer(const mac::io_service_t& partition) {
   return mac::IORegistryEntryCreateCFProperty(partition, "Content").asString() == kAPFSContainer;
 }
 
+// Only the space right behind a container is of use to it.
+bool LiesRightBehind(const ChangedDisk& disk, const mac::io_service_t& container,
+                     const mac::io_service_t& partition) {
+  const auto base = [](const mac::io_service_t& entry) {
+    return mac::IORegistryEntryCreateCFProperty(entry, "Base").asUInt();
+  };
+  const std::vector<mac::io_service_t> all = disk.Partitions();
+  return base(container) < base(partition) &&
+         std::none_of(all.begin(), all.end(), [&](const mac::io_service_t& other) {
+           return base(container) < base(other) && base(other) < base(partition);
+         });
+}
+
 bool Grow(const ChangedDisk& disk, const std::string& container) {
   return (disk.Holds(container) &&
           _RunDiskPartitionCommands(disk, {"APFS", "resizeContainer", container, "0"})) ||
@@ -88,11 +103,12 @@ bool CPLDiskImplMac::DeleteAndReSizePartition(unsigned int diskNumber, unsigned 
                                               unsigned char, std::string& deletedPartition,
                                               std::wstring& deletedFileSystem, bool alreadyFree) {
   const ChangedDisk disk(diskNumber);
-  // Nothing is deleted for what cannot grow: that takes an APFS container which stays.
+  // Nothing is deleted for what cannot grow over it.
   const mac::io_service_t grown = disk.PartitionOf(grownContainer);
-  const bool stays = alreadyFree || disk.PartitionOf(deletedPartition) != grown;
-  return (IsContainer(grown) && stays &&
-          (alreadyFree || Delete(disk, deletedPartition, deletedFileSystem)) &&
+  const bool helps =
+      IsContainer(grown) &&
+      (alreadyFree || LiesRightBehind(disk, grown, disk.PartitionOf(deletedPartition)));
+  return (helps && (alreadyFree || Delete(disk, deletedPartition, deletedFileSystem)) &&
           Grow(disk, grownContainer)) ||
          Failed(__func__, "Delete and Resize Partition failed");
 }

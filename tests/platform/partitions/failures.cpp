@@ -383,14 +383,17 @@ TEST(Refused, IsEmptyingWhatTheMacOrItsUserWorksFrom) {
 
 TEST(Refused, IsDeletingForWhatCannotGrow) {
   QuickMachine machine;
-  ASSERT_EQ(Diskutil({"partitionDisk", "disk2", "MBR", "exfat", "Films", "1000000000b", "apfs",
-                      "Work", "1000000000b", "exfat", "Notes", "0b"})
-                .status,
-            0);
+  ASSERT_EQ(
+      Diskutil({"partitionDisk", "disk2", "MBR", "exfat", "Films", "1000000000b", "apfs", "Work",
+                "1000000000b", "exfat", "Notes", "1000000000b", "exfat", "Last", "0b"})
+          .status,
+      0);
   const std::string before = LayoutOf("usb-sata");
   for (auto [grows, goes, fileSystem] : {std::tuple("disk2s1", "disk2s2", L"APFS"),
                                          {"disk2s1", "disk2s3", L"ExFAT"},
-                                         {"disk2s2", "disk3", L"APFS"}}) {
+                                         {"disk2s2", "disk3", L"APFS"},
+                                         {"disk3", "disk2s1", L"ExFAT"},
+                                         {"disk3", "disk2s4", L"ExFAT"}}) {
     std::string grown = grows, deleted = goes;
     std::wstring system = fileSystem;
     EXPECT_FALSE(
