@@ -5,6 +5,7 @@
 #include "Dev/Foun/program_output.h"
 #include "Dev/Foun/texts.h"
 #include "mac/disks.h"
+#include "mac/questions.h"
 #include "mac/registry.h"
 
 namespace {
@@ -46,17 +47,24 @@ uint64_t DriveIn(const std::vector<std::string>& arguments) {
   return 0;
 }
 
+// The name under which it is known that the utility hangs.
+std::string QuestionAbout(uint64_t drive) { return "diskutil " + std::to_string(drive); }
+
 }  // namespace
 
 std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments) {
   const uint64_t drive = DriveIn(arguments);
-  const std::string what = drive ? "diskutil " + std::to_string(drive) : "";
+  const std::string what = drive ? QuestionAbout(drive) : "";
   const auto ask = [&] { return ProgramOutput("/usr/sbin/diskutil", arguments, what); };
   auto output = ask();
   if (!output) output = ask();  // now and then it fails for no reason of the disk's
   const bool readable = output && (output->empty() || !tp_strutils::UTF8ToWide(*output).empty());
   if (!readable) return {};
   return tp_strutils::TrimStr(*output);
+}
+
+void AskAgainAbout(const std::string& disk) {
+  mac::forgetThatItHung(QuestionAbout(DriveOfDisk(disk)));
 }
 
 mac::Value DiskInfo(const std::string& disk) {

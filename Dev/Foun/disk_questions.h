@@ -17,5 +17,8 @@
 // be tried although a question has just hung.
 std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments);
 
+// After an order to a disk: while the utility carries it out, questions about the drive may hang.
+void AskAgainAbout(const std::string& disk);
+
 // What it tells of one disk or volume. Missing: no answer, or none that can be read.
 mac::Value DiskInfo(const std::string& disk);

@@ -45,4 +45,9 @@ bool runToItsEnd(NSTask& task, std::chrono::seconds limit, std::string what) {
   return ended;
 }
 
+void forgetThatItHung(const std::string& what) {
+  const std::lock_guard lock(mutex);
+  hungAt.erase(what);
+}
+
 }  // namespace mac

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "Dev/CPL/HOSTOPS/disk_utility.h"
+#include "Dev/Foun/disk_questions.h"
 #include "Dev/Foun/vital_disks.h"
 #include "mac/process.h"
 
@@ -94,5 +95,6 @@ std::optional<int> ChangedDisk::StatusOf(const Command& command) const {
     mac::CFRunLoopSourceInvalidate(end);
   }
   task.waitUntilExit();
+  AskAgainAbout(DiskName(number_));
   return IsThere() ? std::optional(task.terminationStatus()) : std::nullopt;
 }

@@ -18,4 +18,7 @@ inline constexpr std::chrono::seconds kPatience{60};
 // hang then is the program with these arguments, or `what` a caller says.
 bool runToItsEnd(NSTask&, std::chrono::seconds limit = kPatience, std::string what = {});
 
+// For who knows that it answers again: it is started at once.
+void forgetThatItHung(const std::string& what);
+
 }  // namespace mac

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "Dev/Foun/host.h"
 #include "mac/disks/layout.h"
 #include "tests/platform/host/objects.h"
@@ -20,10 +22,10 @@ size_t Questions() {
 
 TEST(HangingDrive, CostsAllWhoAskAboutItOneMinuteTogether) {
   mac::control::TestMachine machine({"usb-nvme", "usb-sata"});
-  const mac::disks::Volume volume = *mac::disks::Find("disk3s1")->volume;  // in a container on disk2
-  for (const std::string& name :
-       {std::string("disk2"), std::string("disk3s1"), std::string("/dev/disk3s1"),
-        volume.mountPoint, volume.uuid})
+  const mac::disks::Volume volume =
+      *mac::disks::Find("disk3s1")->volume;  // in a container on disk2
+  for (const std::string& name : {std::string("disk2"), std::string("disk3s1"),
+                                  std::string("/dev/disk3s1"), volume.mountPoint, volume.uuid})
     Macctl("fault program diskutil " + name + " seconds=never times=always");
   const auto disk = DiskObject();
   long long size = 0;
@@ -40,11 +42,23 @@ TEST(HangingDrive, CostsAllWhoAskAboutItOneMinuteTogether) {
   mac::control::SetClockSpeed(1);
   EXPECT_TRUE(disk->GetDiskSize(4, &size)) << "another drive";
 
-  // An order is tried all the same, and so is a drive that has been plugged in anew.
   Macctl("fault off program");
-  EXPECT_TRUE(disk->InitializeAndFormatDisk(2, size));
-  EXPECT_FALSE(disk->GetDiskSize(2, &size));
-  Macctl("detach usb-nvme");
-  Macctl("attach usb-nvme");
-  EXPECT_TRUE(disk->GetDiskSize(2, &size));
+  EXPECT_FALSE(disk->GetDiskSize(2, &size)) << "nobody has heard that it answers again";
+}
+
+TEST(HangingDrive, IsAskedAgainAfterAnOrderAndWhenItComesBack) {
+  mac::control::TestMachine machine({"usb-sata"});
+  const auto disk = DiskObject();
+  long long size = 0;
+  const std::function<void()> kNews[] = {
+      [&] { EXPECT_TRUE(disk->InitializeAndFormatDisk(2, 0)) << "an order is always tried"; },
+      [] { Macctl("detach usb-sata"), Macctl("attach usb-sata"); }};
+  for (const auto& happens : kNews) {
+    Macctl("fault program diskutil seconds=never");
+    mac::control::SetClockSpeed(30);
+    EXPECT_FALSE(disk->GetDiskSize(2, &size));
+    mac::control::SetClockSpeed(1);
+    happens();
+    EXPECT_TRUE(disk->GetDiskSize(2, &size));
+  }
 }
