@@ -26,10 +26,12 @@ bool IsThere(const fs::path& path) { return fs::exists(fs::symlink_status(path))
 bool IsFolder(const fs::path& path) { return fs::is_directory(fs::symlink_status(path)); }
 
 // Its signature says nothing of a file's rights. An archive could bring the product's own download
-// program back so that nobody can start it.
+// program back so that nobody can start it. They aren't touched without need: room.h may have made
+// the file a link to one that root owns.
 void GiveUsualRights(const fs::path& file) {
   constexpr auto kReadAndStarted = static_cast<fs::perms>(0755);
-  if (!MayBeUnsigned(file)) fs::permissions(file, kReadAndStarted);
+  if (MayBeUnsigned(file) || fs::status(file).permissions() == kReadAndStarted) return;
+  fs::permissions(file, kReadAndStarted);
 }
 
 bool Move(const char* function, const char* failure, const fs::path& from, const fs::path& to) {

@@ -173,6 +173,18 @@ TEST_F(SecureAreas, FailureIsAnswered) {
   EXPECT_FALSE(at_.manager->CheckPSIDRevertInprogress());
 }
 
+// A drive that loses its power while it is reverted may be lost.
+TEST_F(SecureAreas, NoneIsWrittenWhileTheMacIsSwitchedOff) {
+  at_.server.fetch = [this] { return at_.manager->AcceptPowerOff() && Fetch(); };
+  EXPECT_EQ(Result(), 6u);
+  at_.manager->OnPowerOffAnswered(false);
+  at_.server.fetch = [this] { return Fetch(); };
+  EXPECT_EQ(Result(), 1u);
+  EXPECT_FALSE(at_.manager->AcceptPowerOff());
+  EndRevert();
+  EXPECT_TRUE(at_.manager->AcceptPowerOff());
+}
+
 TEST_F(SecureAreas, CancelWorksInEveryPhase) {
   std::atomic<bool>& cancelled = at_.manager->state.psidRevertCancelled;
   const auto result = [&] {
