@@ -1,6 +1,7 @@
 // What the owner of a portable drive asks for, and what is answered.
 
 #include "feature.h"
+#include "tests/support/users.h"
 
 namespace {
 
@@ -92,9 +93,16 @@ TEST_F(Owner, MakesTheDriveNewAgainWithItsPsid) {
   const std::string psid = Macctl("drive " + kDrive)["options"]["psid"].asString();
   EXPECT_EQ(Result(Command(4, OnDisk(disk, kPassword))), Done);
   EXPECT_EQ(Result(Command(23, With(OnDisk(disk), "psid", "wrong"))), Failed(17));
-  EXPECT_EQ(Result(Command(23, With(OnDisk(NumberOf("system")), "psid", psid))), Failed(2));
   EXPECT_EQ(Result(Command(23, With(OnDisk(disk), "psid", psid))), Done);
   EXPECT_EQ(State()["Mode"], 1);
+}
+
+TEST_F(Owner, KeepsTheDriveThatHeWorksFrom) {
+  Macctl("attach usb-nvme");
+  const std::string psid = Macctl("drive usb-nvme")["options"]["psid"].asString();
+  Rescan();
+  const AnyUser user("Work");
+  EXPECT_EQ(Result(Command(23, With(OnDisk(NumberOf("usb-nvme")), "psid", psid))), Failed(2));
 }
 
 // A drive that has been announced is also known by its path, in letters of any kind.

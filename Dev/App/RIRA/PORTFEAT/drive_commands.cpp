@@ -209,7 +209,8 @@ FeatureAnswer PORTFEAT::ProcessCmdImp_TCG_Revert(Request& request) {
   return Answer<Request::Revert>(request, {__func__, nullptr, "Failed to revert"},
                                  [&](auto& drive, auto&) -> int {
                                    const WipeAtEnd wiped(drive.psid);
-                                   // It is emptied, so it isn't the running system's.
+                                   // It is emptied, so neither the Mac nor its user may work from
+                                   // it.
                                    if (!WholeDrive::At(*host_, drive.diskIndex))
                                      return IPSSD::eResult_NoDisk;
                                    return manager_->Revert(drive.diskIndex, drive.psid, true);
