@@ -226,6 +226,14 @@ TEST_F(Replacing, ABundleStays) {
   EXPECT_EQ(Installed(), before);
 }
 
+// An archive says which rights its files get, and nobody signs that.
+TEST_F(Replacing, ProgramsCanBeStarted) {
+  Copy(new_, staged_);
+  fs::permissions(staged_ / "tool", fs::perms::owner_read);
+  EXPECT_EQ(Install(), kDone);
+  EXPECT_EQ(fs::status(libraries_ / "tool").permissions(), static_cast<fs::perms>(0755));
+}
+
 TEST_F(Replacing, CopiesOfSignedFilesTakeUpNoRoom) {
   Copy(new_, staged_);
   for (const char* folder : {"a", "b"}) Copy(new_ / "tool", staged_ / folder / "tool");

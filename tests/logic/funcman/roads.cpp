@@ -2,6 +2,8 @@
 
 #include <future>
 
+#include "Dev/BL/BFWPM/package_files.h"
+#include "Dev/BL/SRVCOMM/fetch_file.h"
 #include "Dev/BL/VERMGR/downloaded_files.h"
 #include "mac/bundle.h"
 #include "tests/logic/funcman/product.h"
@@ -115,6 +117,25 @@ TEST_F(Roads, AReadOnlyFolderStopsNoLaterUpdate) {
     EXPECT_NE(versions->DownloadFirmwareFromServer(firmware.url.c_str(), firmware.digest), L"");
   }));
   EXPECT_EQ(status, 0);
+}
+
+// Neither a server nor an archive is believed about it.
+TEST_F(Roads, NothingGetsLargerThanItMay) {
+  const Archive archive;
+  Write(archive / "zeros.txt", std::string(4 << 20, '\0'));
+  Package("a.zip", archive);
+  const fs::path file = product_ / "a.zip";
+  const auto fetch = [&](uint64_t mostBytes) {
+    return FetchFile(platform_.get(), "http://server/a.zip", file, mostBytes, Waiting(1min));
+  };
+  EXPECT_NE(fetch(10), nullptr);
+  EXPECT_EQ(fetch(1 << 20), nullptr);
+
+  const Owned<ICPLSystem> system = Make<ICPLSystem>(*platform_);
+  CPLProcessInfo unzip = UnzipProcess(file.wstring(), (product_ / "unpacked").wstring(), 60);
+  EXPECT_TRUE(system->ExecuteProcess(unzip, nullptr));
+  unzip.mostWritten = 1 << 20;
+  EXPECT_FALSE(system->ExecuteProcess(unzip, nullptr));
 }
 
 TEST_F(Roads, ModuleIsCheckedAgainWhenItIsInstalled) {
