@@ -4,6 +4,7 @@
 #include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/BL/DRIVEINFO/claims.h"
 #include "Dev/Foun/export.h"
+#include "Dev/Foun/vital_disks.h"
 
 using tp_strutils::UTF8ToWide;
 
@@ -123,22 +124,13 @@ FeatureAnswer PARTFEAT::ChangeDisk(const DPPresMsg& request) {
 std::optional<unsigned char> PARTFEAT::NumberOf(const DPPresMsg& request) const {
   const bool changesAll = request.cmdType == DPPresMsg::kInitialize;
   if (request.diskIndex == kNone) {
-    if (changesAll && IsSystemsDisk(request.driveNumber)) return {};
+    if (changesAll && IsVitalDisk(request.driveNumber)) return {};
     return request.driveNumber;
   }
   const auto drive =
       WholeDrive::At(*host_, request.diskIndex,
                      changesAll ? WholeDrive::kNeverTheSystems : WholeDrive::kAlsoTheSystems);
   return drive ? drive->DiskNumber() : std::nullopt;
-}
-
-bool PARTFEAT::IsSystemsDisk(unsigned char number) const {
-  const IDIM& drives = *host_->GetDIM();
-  for (unsigned i = 0; i < drives.GetDiskCount(); ++i) {
-    const Owned<IDIComm> drive(drives.GetNewDiskInfo_Common(i));
-    if (drive && drive->IsOsDisk() && drive->GetPhysicalDriveNumber() == number) return true;
-  }
-  return false;
 }
 
 // Reading may wait for an administrator, and the disk be another one by then.

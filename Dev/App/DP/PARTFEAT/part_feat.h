@@ -31,7 +31,6 @@ class PARTFEAT : public Feature<PARTFEAT, DPPresMsg> {
   FeatureAnswer ChangeDisk(const DPPresMsg& request);
 
   std::optional<unsigned char> NumberOf(const DPPresMsg& request) const;
-  bool IsSystemsDisk(unsigned char number) const;
   // False when there is nothing to list.
   bool GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresMsg& request,
                                    DPFeatMsg::Disk& disk) const;
