@@ -183,6 +183,11 @@ void NSTask::terminate() {
 void NSTask::endGroup() {
   if (processIdentifier() == 0) return;
   pid_t group = processIdentifier();
+  {
+    // At once: to look for the others takes its time.
+    std::lock_guard lock(state_->mutex);
+    if (state_->running) kill(-group, SIGKILL);
+  }
   // Once the program has been reaped, its number may be that of a foreign group's leader.
   while ((isRunning() || getpgid(group) != group) && GroupRuns(group)) {
     kill(-group, SIGKILL);
