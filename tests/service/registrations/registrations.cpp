@@ -125,13 +125,15 @@ TEST(Registrations, AnInterfaceIsThereAsLongAsItsPort) {
   EXPECT_THAT(registrations.Names(), ElementsAre("TalUI"));
   EXPECT_EQ(service.allLeft, 0);
 
-  // It crashes, and the next instance is there at once; then nobody comes.
+  // It crashes, and the next instance is there at once, whoever lives; then nobody comes.
+  for (int crash = 1; crash <= 2; ++crash) {
+    port.reset();
+    port = std::make_unique<InterfacePort>("TalUI");
+    EXPECT_TRUE(registrations.Register("TalUI", kNoProcess));
+    EXPECT_EQ(service.allLeft, crash);
+  }
   port.reset();
-  port = std::make_unique<InterfacePort>("TalUI");
-  EXPECT_TRUE(registrations.Register("TalUI", kNoProcess));
-  EXPECT_EQ(service.allLeft, 1);
-  port.reset();
-  EXPECT_TRUE(Soon([&] { return service.allLeft == 2; }));
+  EXPECT_TRUE(Soon([&] { return service.allLeft == 3; }));
   EXPECT_THAT(registrations.Names(), IsEmpty());
 }
 
