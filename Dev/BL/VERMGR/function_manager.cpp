@@ -20,15 +20,19 @@ std::string ApplicationVersion(const fs::path& libraries) {
   return lastDot == std::string::npos ? kUnknownApplicationVersion : whole.substr(0, lastDot);
 }
 
+// Of all names that belong to its signature, a module has one: "libgood.dylib", not "good.dylib". A
+// copy under another could else pass for it, and it would never come, or come with each scan.
+bool IsModule(const fs::path& file) {
+  const std::string name = file.stem(), base = name.substr(name.rfind("lib", 0) == 0 ? 3 : 0);
+  return file.extension() == ".dylib" && name == (base == "Language" ? base : "lib" + base);
+}
+
 std::vector<FunctionManagerObjectInfo> InstalledModules(const fs::path& libraries) {
   std::vector<FunctionManagerObjectInfo> modules;
   AtBoundary(L"VERMGR", "CollectAllDLLVersion", [&] {
     for (const fs::path& file : fs::directory_iterator(libraries)) {
-      const std::string name = file.filename();
-      if (file.extension() != ".dylib" || name == "ffmpeg.dylib") continue;
-      const std::string version = mac::CodeVersion(file);
-      if (version.empty()) continue;
-      modules.push_back({name.substr(0, name.rfind('.')), version, file, false, ""});
+      const std::string version = IsModule(file) ? mac::CodeVersion(file) : "";
+      if (!version.empty()) modules.push_back({file.stem(), version, file, false, ""});
     }
   });
   return modules;

@@ -17,21 +17,13 @@ constexpr fs::perms kExecutable =
 
 constexpr const char* kHarmless[] = {".png", ".jpg", ".icns", ".strings", ".txt", ".zip"};
 
-// "good.dylib" and "libgood.dylib" have one identifier. A copy under the wrong name would pass for
-// the module, and the module itself would never come, or come with each scan.
-bool IsOtherName(const fs::path& file) {
-  if (file.extension() != ".dylib") return false;
-  const std::string name = file.stem(), base = name.substr(name.rfind("lib", 0) == 0 ? 3 : 0);
-  return name != (base == "Language" ? base : "lib" + base);
-}
-
 bool MayBeInstalled(const fs::directory_entry& entry) {
   const fs::path& path = entry.path();
   const fs::file_status status = entry.symlink_status();
   if (BearsMark(path.filename())) return false;
   if (fs::is_directory(status)) return !IsBundle(path);
   return MayBeUnsigned(path) ||
-         (fs::is_regular_file(status) && !IsOtherName(path) &&
+         (fs::is_regular_file(status) &&
           SignCheckerImplMac().VerifyExecutable(tp_strutils::UTF8ToWide(path)));
 }
 

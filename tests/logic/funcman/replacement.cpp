@@ -318,7 +318,6 @@ TEST_F(Replacing, OnlyTheMakersFilesAndHarmlessOnesPass) {
 
   EXPECT_TRUE(passes([&] { WriteCode(folder / "bin/tool", "2.0.0"); }));
   EXPECT_FALSE(passes([&] { fs::copy_file(folder / "libmod.dylib", folder / "libold.dylib"); }));
-  EXPECT_FALSE(passes([&] { fs::copy_file(folder / "libmod.dylib", folder / "mod.dylib"); }));
   EXPECT_FALSE(passes([&] { fs::create_symlink("Resources", folder / "inside"); }));
   EXPECT_FALSE(passes([&] {
     for (int i = 0; i < 1000; ++i) fs::create_directory(folder / std::to_string(i));

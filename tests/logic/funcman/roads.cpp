@@ -81,12 +81,13 @@ TEST_F(Roads, BadModulesAreRefused) {
   EXPECT_EQ(TreeOf(libraries_), before);
 }
 
-TEST_F(Roads, ATextIsNoModule) {
+TEST_F(Roads, ATextIsNoModuleAndNoCopyUnderAnotherName) {
   const Owned<IVM> versions = Versions();
   server_.answer = [](const std::string&) {
     return R"({"COMMON":[{"FUNCNAME":"good","VER":"1.0.0"}]})";
   };
   Write(libraries_ / "libgood.dylib.txt", "mac-code-version=1.0.0;");
+  WriteCode(libraries_ / "good.dylib", "1.0.0");
   versions->SetTalveronVersionLocal();
   versions->SendT2AndParseData();
   IVM::AddFeatsForSSD common;
