@@ -67,10 +67,18 @@ TEST_F(BackupRecords, FollowTheVolumeAndAreReplaced) {
 
 // The file beside this one has nothing but the key and the form that theirs have.
 TEST_F(BackupRecords, DatabasesOfFormerVersionsStay) {
-  fs::copy_file(FORMER_DATABASE, path);
+  fs::copy_file(DATABASES "/TalBRDB", path);
   BRDBMgr database(*disk, path);
   EXPECT_TRUE(database.Init());
   EXPECT_FALSE(database.IsNew());
+}
+
+// All who use such a log share a file in memory. Whoever cuts that off would end the service.
+TEST_F(BackupRecords, ADatabaseWithAWriteAheadLogIsMadeAnew) {
+  fs::copy_file(DATABASES "/TalBRDB-with-log", path);
+  BRDBMgr database(*disk, path);
+  EXPECT_TRUE(database.Init());
+  EXPECT_TRUE(database.IsNew());
 }
 
 // More than one statement can ask for.
