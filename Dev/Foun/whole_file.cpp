@@ -21,24 +21,67 @@ bool ReachesDisk(const fs::path& path) {
   return reached;
 }
 
-Replacement::Replacement(const fs::path& file, unsigned mode)
-    : file_(file),
-      beside_(file.string() + ".XXXXXX"),
-      out_(mkostemp(beside_.data(), O_CLOEXEC)),
-      mode_(mode) {
+bool RemoveUnlessHeld(const fs::path& file) {
+  const Descriptor found(open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  return found && flock(found.number(), LOCK_EX | LOCK_NB) == 0 && unlink(file.c_str()) == 0;
+}
+
+namespace {
+
+// 0, or why there is no lock.
+int Lock(const Descriptor& file) {
+  while (flock(file.number(), LOCK_EX) != 0) {
+    if (errno != EINTR) return errno;
+  }
+  return 0;
+}
+
+constexpr std::string_view kRandom = ".XXXXXX", kEnding = ".new";
+
+// They may be large, or hold secrets, and nobody else knows them.
+void RemoveThoseOfKilledProcesses(const fs::path& file) {
+  const std::string name = file.filename().string();
+  const fs::path folder = file.has_parent_path() ? file.parent_path() : ".";
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    const std::string other = entry->path().filename().string();
+    if (other.size() == name.size() + kRandom.size() + kEnding.size() &&
+        other.compare(0, name.size() + 1, name + '.') == 0 &&
+        other.compare(other.size() - kEnding.size(), kEnding.size(), kEnding) == 0) {
+      RemoveUnlessHeld(entry->path());
+    }
+  }
+}
+
+// Held from here on. `name` becomes its name.
+Descriptor MakeBeside(const fs::path& file, std::string& name) {
+  for (;;) {
+    name = file.string().append(kRandom).append(kEnding);
+    Descriptor made(mkostemps(name.data(), kEnding.size(), O_CLOEXEC));
+    if (!made) return made;
+    Lock(made);  // where no locks are known, nobody removes it
+    struct stat about {};
+    if (fstat(made.number(), &about) != 0 || about.st_nlink > 0) return made;
+  }
+}
+
+}  // namespace
+
+Replacement::Replacement(const fs::path& file, unsigned mode) : file_(file), mode_(mode) {
+  RemoveThoseOfKilledProcesses(file);
+  out_ = MakeBeside(file, beside_);
   struct stat old {};
   if (lstat(file_.c_str(), &old) == 0 && S_ISREG(old.st_mode)) mode_ = old.st_mode & 07777;
 }
 
 Replacement::~Replacement() {
-  if (out_ < 0) return;
-  close(out_);
-  unlink(beside_.c_str());
+  if (out_) unlink(beside_.c_str());
 }
 
 bool Replacement::Write(std::string_view piece) {
   while (!piece.empty()) {
-    const ssize_t written = write(out_, piece.data(), piece.size());
+    const ssize_t written = write(out_.number(), piece.data(), piece.size());
     if (written < 0 && errno == EINTR) continue;
     if (written <= 0) return false;
     piece.remove_prefix(static_cast<size_t>(written));
@@ -47,10 +90,10 @@ bool Replacement::Write(std::string_view piece) {
 }
 
 bool Replacement::Finish() {
-  if (fchmod(out_, mode_) != 0 || fsync(out_) != 0 || rename(beside_.c_str(), file_.c_str()) != 0)
+  const int out = out_.number();
+  if (fchmod(out, mode_) != 0 || fsync(out) != 0 || rename(beside_.c_str(), file_.c_str()) != 0)
     return false;
-  close(out_);
-  out_ = -1;
+  out_.Close();
   ReachesDisk(file_.parent_path());
   return true;
 }
@@ -77,14 +120,6 @@ std::optional<std::string> ReadWholeFile(const fs::path& file) {
 }
 
 namespace {
-
-// 0, or why there is no lock.
-int Lock(const Descriptor& file) {
-  while (flock(file.number(), LOCK_EX) != 0) {
-    if (errno != EINTR) return errno;
-  }
-  return 0;
-}
 
 bool IsUnknownThere(int error) {
   return error == ENOTSUP || error == EOPNOTSUPP || error == ENOLCK;

@@ -15,7 +15,8 @@
 bool ReplaceFile(const ghc::filesystem::path& file, std::string_view content, unsigned mode = 0644);
 
 // The same for content that comes piece by piece. A link in the file's place is replaced, not
-// followed, and what isn't finished leaves nothing behind.
+// followed, and what isn't finished leaves nothing behind: the next replacement of the same file
+// removes what a killed process has left.
 //
 //   Replacement file(path);
 //   while (More()) if (!file.Write(Next())) return false;
@@ -28,7 +29,7 @@ class Replacement {
   Replacement& operator=(const Replacement&) = delete;
 
   // False when no file can be made there; the operations then fail.
-  explicit operator bool() const { return out_ >= 0; }
+  explicit operator bool() const { return static_cast<bool>(out_); }
   bool Write(std::string_view piece);
   bool Finish();  // once, at the end
 
@@ -38,13 +39,16 @@ class Replacement {
  private:
   const ghc::filesystem::path file_;
   std::string beside_;
-  int out_;
+  Descriptor out_;
   unsigned mode_;
 };
 
 // Returns when a file's content has reached the disk, or which files a folder holds: a rename only
 // lasts once its folder has been written out. False: that can't be said.
 bool ReachesDisk(const ghc::filesystem::path& path);
+
+// Removes a file that somebody has left behind, unless a process still holds it with `flock`.
+bool RemoveUnlessHeld(const ghc::filesystem::path& file);
 
 // For a stored file that nobody can read any more, and whose content only the user could replace:
 // renames it to "NAME.damaged", so that a new one can begin in its place. An earlier one of that

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <csignal>
@@ -64,6 +66,23 @@ TEST_F(WholeFile, ShortWriteLeavesTheOldFile) {
   EXPECT_EQ(ReadWholeFile(file_), "old");
   EXPECT_EQ(Entries(), 1u);
   EXPECT_FALSE(ReplaceFile(folder_ / "missing" / "file", "x"));
+}
+
+TEST_F(WholeFile, WhatAKilledProcessHasLeftGoesWithTheNextReplacement) {
+  const pid_t killed = fork();
+  if (killed == 0) {
+    Replacement lost(file_);
+    lost.Write("secret");
+    _exit(0);
+  }
+  waitpid(killed, nullptr, 0);
+  ASSERT_EQ(Entries(), 1u);
+
+  Replacement slow(file_);
+  EXPECT_TRUE(ReplaceFile(file_, "new"));
+  EXPECT_TRUE(slow.Write("newer") && slow.Finish()) << "it was still being written";
+  EXPECT_EQ(ReadWholeFile(file_), "newer");
+  EXPECT_EQ(Entries(), 1u);
 }
 
 TEST_F(WholeFile, OneWriterAtATime) {

@@ -8,7 +8,7 @@
 #include <random>
 
 #include "Dev/App/DIS/DIAGFEAT/log.h"
-#include "Dev/Foun/filesystem.h"
+#include "Dev/Foun/whole_file.h"
 
 namespace fs = ghc::filesystem;
 
@@ -52,11 +52,6 @@ void RemoveLostTestFiles(const std::string& folder) {
   std::error_code error;
   for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
        entry.increment(error)) {
-    const std::string path = entry->path().string();
-    if (!IsTestFileName(entry->path().filename().string())) continue;
-    const int file = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-    if (file < 0) continue;
-    if (flock(file, LOCK_EX | LOCK_NB) == 0) unlink(path.c_str());
-    close(file);
+    if (IsTestFileName(entry->path().filename().string())) RemoveUnlessHeld(entry->path());
   }
 }
