@@ -73,16 +73,28 @@ Owned<T> MakeBy(int (*create)(T**)) {
   return HandedOut<T>(create);
 }
 
-// Empty when the library, its export or the object is missing. Throws what the factory throws.
+// What is missing when an object can't be loaded.
+enum class Missing { kLibrary, kFactory, kObject };
+
+// Empty when one of them is missing: `tell` hears which. Throws what the factory throws, or `tell`.
+template <class Factory, class Tell>
+auto LoadObject(const std::string& loadName, const char* factory, Tell tell) {
+  using Object = typename decltype(MakeBy(std::declval<Factory>()))::element_type;
+  const auto fail = [&](Missing what) {
+    tell(what);
+    return Loaded<Object>();
+  };
+  LoadedLibrary library(loadName);
+  if (!library) return fail(Missing::kLibrary);
+  const auto create = library.Find<Factory>(factory);
+  if (create == nullptr) return fail(Missing::kFactory);
+  auto object = MakeBy(create);
+  if (!object) return fail(Missing::kObject);
+  return Loaded<Object>(std::move(library), std::move(object));
+}
 template <class Factory>
 auto LoadObject(const std::string& loadName, const char* factory) {
-  using Object = typename decltype(MakeBy(std::declval<Factory>()))::element_type;
-  LoadedLibrary library(loadName);
-  const auto create = library.Find<Factory>(factory);
-  if (create == nullptr) return Loaded<Object>();
-  auto object = MakeBy(create);
-  if (!object) return Loaded<Object>();
-  return Loaded<Object>(std::move(library), std::move(object));
+  return LoadObject<Factory>(loadName, factory, [](Missing) {});
 }
 
 // Keeps object and library until the last holder lets go. Null for an empty one.

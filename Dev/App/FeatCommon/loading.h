@@ -7,7 +7,6 @@
 
 #include <cerrno>
 #include <string>
-#include <utility>
 
 #include "Dev/Foun/loaded_library.h"
 #include "Dev/Foun/logger.h"
@@ -16,21 +15,14 @@
 template <class Factory>
 auto LoadAsFeature(const wchar_t* module, const char* function, const std::string& loadName,
                    const char* factory) {
-  using Object = typename decltype(MakeBy(std::declval<Factory>()))::element_type;
-  LoadedLibrary library(loadName);
-  if (!library) {
-    TP_LOG_AS(function, module, Failure, "Failed to load library, err: " << errno);
-    return Loaded<Object>();
-  }
-  const auto create = library.Find<Factory>(factory);
-  if (create == nullptr) {
-    TP_LOG_AS(function, module, Failure, "Failed to get entry point, err: " << errno);
-    return Loaded<Object>();
-  }
-  auto object = MakeBy(create);
-  if (!object) {
-    TP_LOG_AS(function, module, Failure, "Failed to create object");
-    return Loaded<Object>();
-  }
-  return Loaded<Object>(std::move(library), std::move(object));
+  return LoadObject<Factory>(loadName, factory, [&](Missing what) {
+    if (what == Missing::kObject) {
+      TP_LOG_AS(function, module, Failure, "Failed to create object");
+    } else {
+      const bool isLibrary = what == Missing::kLibrary;
+      TP_LOG_AS(
+          function, module, Failure,
+          "Failed to " << (isLibrary ? "load library" : "get entry point") << ", err: " << errno);
+    }
+  });
 }

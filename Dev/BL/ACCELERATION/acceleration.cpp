@@ -6,19 +6,17 @@
 
 Loaded<IVARDENLOGIC> LoadAcceleration(const wchar_t* module, const char* function,
                                       const ErrorText* codes) {
-  const auto fail = [&](const char* what, unsigned code) {
+  const auto log = [&](const char* what, unsigned code) {
     TP_LOG_AS(function, module, Failure,
               what << (codes ? ", Error code:" + (*codes)(code) : std::string()));
-    return Loaded<IVARDENLOGIC>();
   };
-  LoadedLibrary library("VARDENLOGIC");
-  if (!library) return fail("Unable to Load VARDENLOGIC library", 110);
-  const auto create = library.Find<CreateVardenLogicFunction>("CreateNew_VARDENLOGIC");
-  if (create == nullptr) return fail("Failed to load VARDEN BL entry point", 109);
-  Owned<IVARDENLOGIC> acceleration(create());
-  if (!acceleration) return {};
-  acceleration->Init();
-  return {std::move(library), std::move(acceleration)};
+  auto acceleration = LoadObject<CreateVardenLogicFunction>(
+      "VARDENLOGIC", "CreateNew_VARDENLOGIC", [&](Missing what) {
+        if (what == Missing::kLibrary) log("Unable to Load VARDENLOGIC library", 110);
+        if (what == Missing::kFactory) log("Failed to load VARDEN BL entry point", 109);
+      });
+  if (acceleration) acceleration->Init();
+  return acceleration;
 }
 
 AccelerationStatus StatusOf(IVARDENLOGIC* acceleration) {

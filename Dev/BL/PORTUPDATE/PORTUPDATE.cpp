@@ -33,19 +33,17 @@ int RIRAUpdateManager::Init() {
 }
 
 Loaded<IPSSD> RIRAUpdateManager::LoadRIRAManager() const {
-  const auto failure = [](const std::wstring& text) {
-    TP_LOG_AS("LoadRIRAManager", kModule, Failure, text);
-    return UpdateFailure{eResult_NoLibrary, L"Failed to load module"};
-  };
-  LoadedLibrary library("PORTLOGIC");
-  if (!library) throw failure(L"Failed to load module, err: " + std::to_wstring(errno));
-  const auto create = library.Find<CreatePortLogicFunction>("CreateNew_RIRA");
-  if (!create) throw failure(L"Failed to get entry point, err: " + std::to_wstring(errno));
-  auto logic = HandedOut<IPSSD>(create);
-  if (!logic) throw failure(L"Failed to create object");
+  auto logic = LoadObject<CreatePortLogicFunction>("PORTLOGIC", "CreateNew_RIRA", [](Missing what) {
+    const std::wstring error = L", err: " + std::to_wstring(errno);
+    TP_LOG_AS("LoadRIRAManager", kModule, Failure,
+              (what == Missing::kLibrary   ? L"Failed to load module" + error
+               : what == Missing::kFactory ? L"Failed to get entry point" + error
+                                           : L"Failed to create object"));
+  });
+  if (!logic) throw UpdateFailure{eResult_NoLibrary, L"Failed to load module"};
   logic->Init();
   logic->SetZOR(manager_, list_);
-  return {std::move(library), std::move(logic)};
+  return logic;
 }
 
 int RIRAUpdateManager::Relink(unsigned char disk) {

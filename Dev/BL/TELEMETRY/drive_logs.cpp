@@ -39,19 +39,16 @@ const std::vector<Kind> kKinds = {
 };
 
 Loaded<IMODELLIST> ModelList() {
-  LoadedLibrary library("MODELLIST");
-  if (!library) {
-    TP_LOG(kModule, Failure, L"Failed to load library with error: 0x" << std::hex << errno);
-    return {};
-  }
-  const auto create = library.Find<CreateModelListFunction>("CreateNew_ModelList");
-  if (create == nullptr) {
-    TP_LOG(kModule, Failure, L"Failed to load Model List");
-    return {};
-  }
-  Owned<IMODELLIST> models(create());
-  if (!models) TP_LOG(kModule, Failure, L"Failed to get Model List");
-  return {std::move(library), std::move(models)};
+  const auto log = [function = __func__](Missing what) {
+    if (what == Missing::kLibrary) {
+      TP_LOG_AS(function, kModule, Failure,
+                L"Failed to load library with error: 0x" << std::hex << errno);
+    } else {
+      TP_LOG_AS(function, kModule, Failure,
+                L"Failed to " << (what == Missing::kFactory ? L"load" : L"get") << L" Model List");
+    }
+  };
+  return LoadObject<CreateModelListFunction>("MODELLIST", "CreateNew_ModelList", log);
 }
 
 // The row's model is the beginning of the drive's; "*" in its firmware stands for any character.

@@ -39,17 +39,13 @@ std::wstring _DownloadFWBinary(const UpdateRun& run, const UpdateAnswer& update)
 }
 
 Loaded<IFWUPDATE> FWUPDATELoad() {
-  LoadedLibrary library("FWUPDATE");
-  if (!library) {
-    TP_LOG(L"UIMGR", Failure, L"Unable to Load FWUPDATE");
-    return {};
-  }
-  const auto create = library.Find<CreateFirmwareUpdateFunction>("CreateNew_FWUMgr");
-  if (create == nullptr) {
-    TP_LOG(L"UIMGR", Failure, L"Failed to load FWUPDATE BL entry point");
-    return {};
-  }
-  return Loaded<IFWUPDATE>(std::move(library), Owned<IFWUPDATE>(create()));
+  const auto log = [function = __func__](Missing what) {
+    if (what == Missing::kObject) return;
+    TP_LOG_AS(function, L"UIMGR", Failure,
+              (what == Missing::kLibrary ? L"Unable to Load FWUPDATE"
+                                         : L"Failed to load FWUPDATE BL entry point"));
+  };
+  return LoadObject<CreateFirmwareUpdateFunction>("FWUPDATE", "CreateNew_FWUMgr", log);
 }
 
 eFWU_Err Write(const UpdateRun& run, unsigned disk, const std::wstring& package,

@@ -32,21 +32,15 @@ UpdateRun::Wanted SecureArea(const AdditionalFeatureForOneDrive& drive, const st
 
 Loaded<IPORTUPDATE> LoadRiraUpdateManager(UIMgrState& state) {
   constexpr char kFunction[] = "LoadRiraUpdateManager";
-  LoadedLibrary library("PORTUPDATE");
-  if (!library) {
-    TP_LOG(L"UIMGR", Failure, L"Failed to load module, ret: " << errno);
-    return {};
-  }
-  const auto create = library.Find<CreatePortUpdateFunction>("CreateNew_RIRAUpdateManager");
-  if (create == nullptr) {
-    TP_LOG(L"UIMGR", Failure, L"Failed to get entry point, err: " << errno);
-    return {};
-  }
-  Loaded<IPORTUPDATE> manager(std::move(library), Owned<IPORTUPDATE>(create()));
-  if (!manager) {
-    TP_LOG(L"UIMGR", Failure, L"Failed to create object");
-    return {};
-  }
+  auto manager = LoadObject<CreatePortUpdateFunction>(
+      "PORTUPDATE", "CreateNew_RIRAUpdateManager", [&](Missing what) {
+        const std::string error = std::to_string(errno);
+        TP_LOG_AS(kFunction, L"UIMGR", Failure,
+                  (what == Missing::kLibrary   ? "Failed to load module, ret: " + error
+                   : what == Missing::kFactory ? "Failed to get entry point, err: " + error
+                                               : "Failed to create object"));
+      });
+  if (!manager) return {};
   const bool isReady = AtBoundary(L"UIMGR", kFunction, false, [&] {
     if (manager->Init() != 1) return false;
     FEATMODULES& modules = *state.featModules.get();
