@@ -59,8 +59,8 @@ inline constexpr bool kHasSetJson<Value, std::void_t<decltype(&Value::SetJson)>>
 
 template <class Record>
 Json::Value MembersToJson(const Record& record);
-template <class Record>
-void ReadMembers(const Json::Value& json, Record& record);
+template <class Record, class Keys = decltype(Record::kKeys)>
+void ReadMembers(const Json::Value& json, Record& record, const Keys& keys = Record::kKeys);
 
 // An empty vector is null.
 template <class Value>
@@ -92,12 +92,12 @@ Json::Value ToJson(const Value& value, Json::ValueType whenEmpty) {
   return json.isNull() ? whenEmpty : json;
 }
 
-// Adds a record's members, by its table, to those that `json` has.
-template <class Record>
-void AddMembers(Json::Value& json, const Record& record) {
+// Adds a record's members to those that `json` has: by its own table, or by one with some of them.
+template <class Record, class Keys = decltype(Record::kKeys)>
+void AddMembers(Json::Value& json, const Record& record, const Keys& keys = Record::kKeys) {
   std::apply(
       [&](auto... key) { ((json[key.name] = ToJson(record.*key.member, key.whenEmpty)), ...); },
-      Record::kKeys);
+      keys);
 }
 template <class Record>
 Json::Value MembersToJson(const Record& record) {
@@ -137,8 +137,7 @@ void ReadJson(const Json::Value& json, Value& value) {
   }
 }
 
-template <class Record>
-void ReadMembers(const Json::Value& json, Record& record) {
-  std::apply([&](auto... key) { (ReadJson(json[key.name], record.*key.member), ...); },
-             Record::kKeys);
+template <class Record, class Keys>
+void ReadMembers(const Json::Value& json, Record& record, const Keys& keys) {
+  std::apply([&](auto... key) { (ReadJson(json[key.name], record.*key.member), ...); }, keys);
 }

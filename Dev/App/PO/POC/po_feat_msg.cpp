@@ -21,22 +21,19 @@ constexpr auto kGeneralKeys = JsonKeys(
 
 std::string POFeatMsg::ToStr() const {
   return MessageText(L"POC", [this](Json::Value& json) {
-    const auto add = [&](const auto& keys) {
-      std::apply([&](auto... key) { ((json[key.name] = ToJson(this->*key.member)), ...); }, keys);
-    };
     json["RESP_TYPE"] = respType;
     switch (respType) {
       case kMode:
       case kModeSet:
-        return add(kModeKeys);
+        return AddMembers(json, *this, kModeKeys);
       case kAccelerationChanged:
       case kAccelerationStatus:
-        return add(kAccelerationKeys);
+        return AddMembers(json, *this, kAccelerationKeys);
       case kMaxPower:
         json["MAX_POWER_STATE"] = poModeState.attrMP;
-        return add(kGeneralKeys);
+        return AddMembers(json, *this, kGeneralKeys);
       default:
-        return add(kGeneralKeys);
+        return AddMembers(json, *this, kGeneralKeys);
     }
   });
 }

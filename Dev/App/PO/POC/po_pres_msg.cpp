@@ -40,9 +40,7 @@ bool POPresMsg::Parse(const std::string& json) {
     if (mode >= kFullPerformance && mode <= kPowerSaving) {
       maxPowerState = static_cast<eMaxPowerState>(mode + 1);
     } else if (mode == kCustom) {
-      const Json::Value& custom = message["CUSTOM"];
-      std::apply([&](auto... key) { (ReadJson(custom[key.name], this->*key.member), ...); },
-                 kWishes);
+      ReadMembers(message["CUSTOM"], *this, kWishes);
     }
   });
 }
