@@ -1,6 +1,6 @@
 #include "Dev/Foun/administrator.h"
 
-#include "Dev/Foun/host.h"
+#include "Dev/Foun/user_data.h"
 
 namespace OSAL {
 
@@ -11,9 +11,7 @@ std::string GetTalLang() {
 }
 
 mac::AuthorizationRef RequestWithPrompt(const std::string& prompt) {
-  const std::string icon =
-      tp_strutils::WideToMB(SystemUtilsImplMac::GetCommonAppStorageDir()) +
-      "/Orvenda/Orvenda Talveron/OrvendaTalveron.app/Contents/Resources/icon.icns";
+  const std::string icon = UserDataFolder() / "OrvendaTalveron.app/Contents/Resources/icon.icns";
   return mac::AuthorizationCreate({{"icon", icon}, {"prompt", prompt}});
 }
 

@@ -6,6 +6,7 @@
 
 #include <fstream>
 
+#include "Dev/Foun/user_data.h"
 #include "mac/bundle.h"
 #include "mac/clock.h"
 #include "mac/host.h"
@@ -17,8 +18,6 @@ using tp_strutils::WideToUTF8;
 
 namespace {
 
-constexpr wchar_t kProductFolder[] = L"/Orvenda/Orvenda Talveron";
-constexpr wchar_t kStartUpFile[] = L"/FITStartUpData";
 constexpr size_t kLongestPath = 254;
 
 FILE* Open(const wchar_t* path, const char* mode) {
@@ -94,8 +93,7 @@ bool SystemUtilsImplMac::IsMachineBooted() {
 void SystemUtilsImplMac::MarkLastUpTime() {
   // Whole microseconds, as all its records are.
   const int64_t nanoseconds = mac::Now().time_since_epoch() / std::chrono::microseconds(1) * 1000;
-  std::ofstream file(MakeNativePath(GetCommonAppStorageDir() + kProductFolder + kStartUpFile),
-                     std::ios::binary | std::ios::app);
+  std::ofstream file(UserDataFolder() / "FITStartUpData", std::ios::binary | std::ios::app);
   file.write(reinterpret_cast<const char*>(&nanoseconds), sizeof nanoseconds);
 }
 

@@ -12,24 +12,22 @@
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/installation.h"
+#include "Dev/Foun/user_data.h"
 
 using OSAL::SystemUtilsImplMac;
 
 namespace {
 
 constexpr wchar_t kModule[] = L"SRVCOMM";
-constexpr wchar_t PROGRAM_DATA_SUB_FOLDER_PATH[] = L"/Orvenda/Orvenda Talveron";
-constexpr wchar_t PROGRAM_DATA_SERVER_ADDRESS[] = L"/ServerAddress";
 constexpr size_t kLongestAddress = 511;
 constexpr char kDefaultPort[] = "443";
 constexpr char kContentType[] = "application/x-www-form-urlencoded";
 
 // What the user's file names; empty without one.
 std::string AddressInFile() {
-  const std::wstring folder = SystemUtilsImplMac::GetCommonAppStorageDir();
-  if (folder.empty()) return "";
-  const std::wstring path = folder + PROGRAM_DATA_SUB_FOLDER_PATH + PROGRAM_DATA_SERVER_ADDRESS;
-  std::ifstream file(SystemUtilsImplMac::MakeNativePath(path), std::ios::binary);
+  if (SystemUtilsImplMac::GetCommonAppStorageDir().empty()) return "";
+  const std::string path = UserDataFolder() / "ServerAddress";
+  std::ifstream file(path, std::ios::binary);
   if (!file) {
     TP_LOG_AS("_GetServerAddressFromFile", kModule, Failure,
               L"Failed to open the path, path: " << path << L", error: " << errno);

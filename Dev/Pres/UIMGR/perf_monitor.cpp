@@ -4,6 +4,7 @@
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/json.h"
+#include "Dev/Foun/user_data.h"
 #include "Dev/Pres/UIMGR/feature_messages.h"
 #include "mac/clock.h"
 
@@ -77,16 +78,14 @@ void PerfMonitor::Answer(State state) {
 }
 
 bool PerfMonitor::RemovePerfHistory() {
-  const std::wstring folder = Host::GetCommonAppStorageDir();
-  if (folder.empty()) {
+  if (Host::GetCommonAppStorageDir().empty()) {
     TP_LOG(L"UIMGR", Failure, L"Failed to get db path");
     return false;
   }
   bool removed = false;
   if (Pause()) {
     std::error_code error;
-    const auto file = Host::MakeNativePath(folder + L"/Orvenda/Orvenda Talveron/Hist.dat");
-    removed = ghc::filesystem::remove(file, error);
+    removed = ghc::filesystem::remove(UserDataFolder() / "Hist.dat", error);
     if (error) {
       TP_LOG(L"UIMGR", Failure, L"std exception");
     } else if (!removed) {

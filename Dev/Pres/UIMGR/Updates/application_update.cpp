@@ -7,6 +7,7 @@
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/json.h"
+#include "Dev/Foun/user_data.h"
 #include "Dev/Pres/UIMGR/Updates/update_run.h"
 #include "Dev/Pres/UIMGR/Updates/update_thread.h"
 #include "Dev/Pres/UIMGR/update_starts.h"
@@ -53,9 +54,7 @@ class DownloadProgress {
  private:
   // The installer keeps the last part of its address as its name.
   fs::path File() const {
-    return Host::MakeNativePath(Host::GetCommonAppStorageDir() +
-                                L"/Orvenda/Orvenda Talveron/Site Link/" +
-                                url_.substr(url_.rfind(L'/') + 1));
+    return UserDataFolder() / "Site Link" / Host::MakeNativePath(url_.substr(url_.rfind(L'/') + 1));
   }
 
   void UpdateProgressThread() {
