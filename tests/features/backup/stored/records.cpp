@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sqlite3.h>
+#include <sys/stat.h>
 
 #include <fstream>
 #include <numeric>
@@ -135,6 +136,14 @@ TEST_F(BackupRecords, AJournalOfSomebodyElseDeletesNoFile) {
   EXPECT_TRUE(BRDBMgr(*disk, path).AddOrUpdateRecords({File("/b", "G", 8)}));
   EXPECT_EQ(ReadWholeFile(letter), "text");
   fs::remove(letter);
+}
+
+TEST_F(BackupRecords, APipeInPlaceOfTheirJournalHoldsNobody) {
+  ASSERT_TRUE(BRDBMgr(*disk, path).AddOrUpdateRecords({File("/a", "G", 7)}));
+  const std::string journal = path.string() + "-journal";
+  ASSERT_EQ(mkfifo(journal.c_str(), 0600), 0);
+  EXPECT_FALSE(BRDBMgr(*disk, path).AddOrUpdateRecords({File("/b", "G", 8)}));
+  fs::remove(journal);
 }
 
 // Another key means another program's file, or a damaged one. One that is in use is only busy.

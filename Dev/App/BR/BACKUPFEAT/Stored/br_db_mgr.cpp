@@ -1,5 +1,6 @@
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_db_mgr.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
 
 #include <algorithm>
@@ -51,10 +52,16 @@ int OpenOwnFile(sqlite3_vfs* files, const char* name, sqlite3_file* file, int fl
   return sqlite3_vfs_find(nullptr)->xOpen(files, name, file, flags, given);
 }
 
+// Somebody may have put a pipe there, which else waits for its other end.
+int OpenAtOnce(const char* path, int flags, int mode) {
+  return open(path, flags | O_NONBLOCK, mode);
+}
+
 // How SQLite reaches the database.
 const char* OwnFiles() {
   static sqlite3_vfs files = [] {
     sqlite3_vfs own = *sqlite3_vfs_find(nullptr);
+    own.xSetSystemCall(&own, "open", reinterpret_cast<sqlite3_syscall_ptr>(OpenAtOnce));
     own.zName = "own files";
     own.xOpen = OpenOwnFile;
     return own;
