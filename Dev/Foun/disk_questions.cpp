@@ -11,8 +11,7 @@
 namespace {
 
 // The registry's id of the drive's disk, which no later drive gets; for "disk5s1", "/dev/disk5s1"
-// or
-// "/dev/rdisk5s1", also in a container on that drive. 0: there is no such disk.
+// or "/dev/rdisk5s1", also in a container on that drive. 0: there is no such disk.
 uint64_t DriveOfDisk(std::string name) {
   for (const std::string folder : {"/dev/r", "/dev/"}) {
     if (name.rfind(folder + "disk", 0) == 0) name.erase(0, folder.size());
@@ -47,15 +46,21 @@ uint64_t DriveIn(const std::vector<std::string>& arguments) {
   return 0;
 }
 
-// The name under which it is known that the utility hangs.
+// All questions about one drive are one.
 std::string QuestionAbout(uint64_t drive) { return "diskutil " + std::to_string(drive); }
+
+std::string QuestionIn(const std::vector<std::string>& arguments) {
+  if (const uint64_t drive = DriveIn(arguments)) return QuestionAbout(drive);
+  std::string question = "diskutil";
+  for (const std::string& argument : arguments) question += ' ' + argument;
+  return question;
+}
 
 }  // namespace
 
 std::optional<std::string> runDiskUtil(const std::vector<std::string>& arguments) {
-  const uint64_t drive = DriveIn(arguments);
-  const std::string what = drive ? QuestionAbout(drive) : "";
-  const auto ask = [&] { return ProgramOutput("/usr/sbin/diskutil", arguments, what); };
+  const std::string question = QuestionIn(arguments);
+  const auto ask = [&] { return ProgramOutput("/usr/sbin/diskutil", arguments, question); };
   auto output = ask();
   if (!output) output = ask();  // now and then it fails for no reason of the disk's
   const bool readable = output && (output->empty() || !tp_strutils::UTF8ToWide(*output).empty());

@@ -54,7 +54,8 @@ void SystemUtilsImplMac::GetHostUUID(std::wstring& out) {
 
 void SystemUtilsImplMac::GetDiskIdentifier(std::string& out, const std::string& path) {
   out.clear();
-  const std::string device = MountedDevice(ProgramOutput("/bin/df", {"--", path}).value_or(""));
+  const auto mounted = ProgramOutput("/bin/df", {"--", path}, "df " + path);
+  const std::string device = MountedDevice(mounted.value_or(""));
   if (!device.empty()) out = DiskInfo(device)["DeviceIdentifier"].asString();
 }
 

@@ -4,11 +4,11 @@
 
 std::optional<std::string> ProgramOutput(const std::string& program,
                                          const std::vector<std::string>& arguments,
-                                         const std::string& what) {
+                                         const std::string& question) {
   mac::NSTask task;
   task.launchPath = program;
   task.arguments = arguments;
   task.captureError = true;
-  if (!mac::runToItsEnd(task, mac::kPatience, what) || task.terminationStatus() != 0) return {};
+  if (!mac::runToItsEnd(task, mac::kPatience, question) || task.terminationStatus() != 0) return {};
   return task.output();
 }

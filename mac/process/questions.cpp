@@ -13,19 +13,19 @@ constexpr std::chrono::minutes kPause{1};
 std::mutex mutex;
 std::map<std::string, std::chrono::microseconds> hungAt;
 
-bool HasHung(const std::string& what) {
+bool HasHung(const std::string& question) {
   const std::lock_guard lock(mutex);
-  const auto hung = hungAt.find(what);
+  const auto hung = hungAt.find(question);
   return hung != hungAt.end() && Uptime() - hung->second < kPause;
 }
 
-// False: it hangs. All who wait for the same thing give up with the first.
-bool Ends(NSTask& task, const Deadline& deadline, const std::string& what) {
+// False: it hangs. All who wait for the same answer give up with the first.
+bool Ends(NSTask& task, const Deadline& deadline, const std::string& question) {
   while (!task.waitUntilExit(std::chrono::seconds(1))) {
-    if (HasHung(what)) return false;
+    if (HasHung(question)) return false;
     if (deadline.Left().count() > 0) continue;
     const std::lock_guard lock(mutex);
-    hungAt[what] = Uptime();
+    if (!question.empty()) hungAt[question] = Uptime();
     return false;
   }
   return true;
@@ -33,21 +33,17 @@ bool Ends(NSTask& task, const Deadline& deadline, const std::string& what) {
 
 }  // namespace
 
-bool runToItsEnd(NSTask& task, std::chrono::seconds limit, std::string what) {
-  if (what.empty()) {
-    what = task.launchPath;
-    for (const std::string& argument : task.arguments) what += ' ' + argument;
-  }
+bool runToItsEnd(NSTask& task, std::chrono::seconds limit, const std::string& question) {
   const Deadline deadline(limit, clock_inside::kPatience);
-  if (HasHung(what) || !task.launch()) return false;
-  const bool ended = Ends(task, deadline, what);
+  if (HasHung(question) || !task.launch()) return false;
+  const bool ended = Ends(task, deadline, question);
   if (!ended) task.endGroup();
   return ended;
 }
 
-void forgetThatItHung(const std::string& what) {
+void forgetThatItHung(const std::string& question) {
   const std::lock_guard lock(mutex);
-  hungAt.erase(what);
+  hungAt.erase(question);
 }
 
 }  // namespace mac

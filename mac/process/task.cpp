@@ -228,7 +228,7 @@ std::optional<std::string> ShellOutput(const std::string& text) {
   NSTask shell;
   shell.launchPath = "/bin/sh";
   shell.arguments = {"-c", text};
-  if (!runToItsEnd(shell)) return {};
+  if (!runToItsEnd(shell, kPatience, text)) return {};
   std::string output = shell.output();
   return IsUtf8(output) ? std::optional(output) : std::nullopt;
 }

@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "Dev/BL/BENCHLOGIC/benchmark_manager.h"
+#include "mac/questions.h"
 
 namespace {
 
@@ -37,11 +38,10 @@ void PerfBenchManager::_ClearSHM() {
   mac::NSTask ipcs;
   ipcs.launchPath = "/usr/bin/ipcs";
   ipcs.arguments = {"-m", "-p"};
-  if (!ipcs.launch()) {
+  if (!mac::runToItsEnd(ipcs, mac::kPatience, "ipcs")) {
     TP_LOG(kModule, Failure, L"Failed to launch task to run ipcs");
     return;
   }
-  ipcs.waitUntilExit();
   if (ipcs.terminationStatus() != 0) {
     TP_LOG(kModule, Failure, L"Failed to get shm segments using ipcs");
     return;

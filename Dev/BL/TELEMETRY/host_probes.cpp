@@ -93,7 +93,7 @@ std::optional<time_t> LoginTime(const std::string& line) {
 }
 
 void GetLastRecords(Json::Value& events, const std::string& name, uint64_t mark) {
-  const auto output = ProgramOutput("/usr/bin/last", {name});
+  const auto output = ProgramOutput("/usr/bin/last", {name}, "last");
   for (const std::string& line : tp_strutils::Split(output.value_or(""), '\n')) {
     if (line.find(name) == line.npos) continue;
     const auto when = LoginTime(line);

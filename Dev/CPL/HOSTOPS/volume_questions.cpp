@@ -189,7 +189,7 @@ std::string CPLDiskImplMac::GetOSDiskPathMac() {
   mac::NSTask bless;
   bless.launchPath = "/usr/sbin/bless";
   bless.arguments = {"--info", "--plist", "--getBoot"};
-  if (!mac::runToItsEnd(bless)) return "";
+  if (!mac::runToItsEnd(bless, mac::kPatience, "bless")) return "";
   if (bless.terminationStatus() != 0) {
     TP_LOG(kDiskModule, Failure,
            L"Failed to run bless to get OS disk path, reason: " << bless.terminationReason());

@@ -29,6 +29,7 @@ TEST(ProgramOutput, AProgramThatHangsIsLeftAloneForAMinute) {
   mac::control::AdvanceClock(std::chrono::minutes(1));
   mac::control::SetClockSpeed(100);
   EXPECT_TRUE(lasts("disk4"));
+  for (int i : {1, 2}) EXPECT_TRUE(lasts("")) << "an order is always tried, " << i;
 }
 
 // Whoever begins later has waited for less than a minute by then.
