@@ -34,10 +34,10 @@ std::string UnitSizeOf(const NewExFatOrApfsPartition& volume) {
 }
 
 // Tries for a while: the system may still be looking at a volume that was just made.
-bool RunSoon(const ChangedDisk& disk, const Command& command) {
+bool Soon(const ChangedDisk& disk, const std::function<bool()>& step) {
   for (int attempt = 0; attempt < 6 && disk.IsThere(); ++attempt) {
     mac::Sleep(attempt == 0 ? 1s : 3s);
-    if (disk.Run(command)) return true;
+    if (step()) return true;
   }
   return false;
 }
@@ -56,15 +56,21 @@ bool IsEmpty(const std::string& device) {
 }
 
 // False for a volume that is in use, or on which somebody has stored something. It is mounted
-// read-only for the look, so that nobody can do so after it.
+// read-only for the look, so that nobody can do so after it. He may mount it anew while the system
+// keeps it from being unmounted: so each attempt begins with a look.
 bool UnmountEmpty(const ChangedDisk& disk, const std::string& device) {
   if (!disk.Run({"unmount", device})) {
     TP_LOG_AS("_CreateExfatVolWithAlocSize", kDiskModule, Failure,
               L"UnMounting failed for: " << device);
     return false;
   }
-  const bool isEmpty = disk.Run({"mount", "readOnly", device}) && IsEmpty(device);
-  return RunSoon(disk, {"unmount", device}) && isEmpty;
+  disk.Run({"mount", "readOnly", device});
+  bool isEmpty = false;
+  const auto unmount = [&] {
+    isEmpty = IsEmpty(device);
+    return disk.Run({"unmount", device});
+  };
+  return Soon(disk, unmount) && isEmpty;
 }
 
 bool FormatExFat(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
@@ -208,7 +214,7 @@ Units SetUnits(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
                const std::string& device, const std::string& name, const std::string& unitSize) {
   const bool isEmpty = UnmountEmpty(disk, device);
   const bool isFormatted = isEmpty && FormatExFat(disk, rights, device, name, unitSize);
-  const bool isMounted = RunSoon(disk, {"mount", device});
+  const bool isMounted = Soon(disk, [&] { return disk.Run({"mount", device}); });
   if (isMounted && !isEmpty) return Units::Kept;
   return isMounted && isFormatted ? Units::Set : Units::Failed;
 }

@@ -177,6 +177,29 @@ TEST(Administrator, GrantsNothingOnAVolumeThatIsUsedByThen) {
   }
 }
 
+// The system keeps it mounted for a while after the look.
+TEST(Administrator, GrantsNothingOnAVolumeThatIsUsedAfterALook) {
+  QuickMachine machine;
+  mac::control::SetClockSpeed(1);
+  Macctl("fault program diskutil unmount skip=1 seconds=3600 status=1");
+  auto set = std::async(std::launch::async, SetStandardUnits);
+  const auto unmounts = [] {
+    const auto starts = mac::control::Records("start");
+    return std::count_if(starts.begin(), starts.end(), [](const mac::Value& start) {
+      return start["arguments"][0].asString() == "unmount";
+    });
+  };
+  ASSERT_TRUE(mac::machine::Await([&] { return unmounts() == 2; }, 1h));
+  const auto volume = [] { return *mac::disks::Find("disk2s1")->volume; };
+  const std::string uuid = volume().uuid;
+  ASSERT_EQ(Diskutil({"unmount", "disk2s1"}).status, 0);
+  ASSERT_EQ(Diskutil({"mount", "disk2s1"}).status, 0);
+  std::ofstream(volume().mountPoint + "/letter") << "mine";
+  mac::control::SetClockSpeed(1000);
+  EXPECT_FALSE(set.get());
+  EXPECT_EQ(volume().uuid, uuid);
+}
+
 // Somebody else stores his files there.
 TEST(Administrator, GrantsNothingOnPartitionsThatWereMadeMeanwhile) {
   QuickMachine machine;
