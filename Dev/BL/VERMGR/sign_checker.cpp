@@ -17,13 +17,18 @@ constexpr fs::perms kExecutable =
 
 constexpr const char* kHarmless[] = {".png", ".jpg", ".icns", ".strings", ".txt", ".zip"};
 
+// In "Tools" each program has a folder of its name, which would give way to a file.
+bool TakesFoldersPlace(const fs::path& file) {
+  return tp_strutils::LowerCase(file.parent_path().filename()) == "tools";
+}
+
 bool MayBeInstalled(const fs::directory_entry& entry) {
   const fs::path& path = entry.path();
   const fs::file_status status = entry.symlink_status();
   if (BearsMark(path.filename())) return false;
   if (fs::is_directory(status)) return !IsBundle(path);
   return MayBeUnsigned(path) ||
-         (fs::is_regular_file(status) &&
+         (fs::is_regular_file(status) && !TakesFoldersPlace(path) &&
           SignCheckerImplMac().VerifyExecutable(tp_strutils::UTF8ToWide(path)));
 }
 

@@ -23,5 +23,6 @@ bool IsBundle(const ghc::filesystem::path& folder);
 
 // Looks at all that an archive has brought. Every file is the maker's, but for those that may be
 // unsigned. False also for links, bundles, names of folders that come and go with an installation,
-// folders that lie very deep, and more than 1000 files and folders.
+// programs in the place of a tool's folder, folders that lie very deep, and more than 1000 files and
+// folders.
 bool SignCheck(const ghc::filesystem::path& folder);

@@ -316,7 +316,8 @@ TEST_F(Replacing, OnlyTheMakersFilesAndHarmlessOnesPass) {
   for (const auto& [path, harmless] : kUnsigned)
     EXPECT_EQ(passes([&, file = folder / path] { Write(file, "unsigned"); }), harmless) << path;
 
-  EXPECT_TRUE(passes([&] { WriteCode(folder / "bin/tool", "2.0.0"); }));
+  EXPECT_TRUE(passes([&] { WriteCode(folder / "Tools/tool/bin/tool", "2.0.0"); }));
+  EXPECT_FALSE(passes([&] { WriteCode(folder / "tools/tool", "2.0.0"); }));
   EXPECT_FALSE(passes([&] { fs::copy_file(folder / "libmod.dylib", folder / "libold.dylib"); }));
   EXPECT_FALSE(passes([&] { fs::create_symlink("Resources", folder / "inside"); }));
   EXPECT_FALSE(passes([&] {
