@@ -85,6 +85,23 @@ TEST_F(LeftOut, FoldersThatLieTooDeepAreTold) {
   EXPECT_EQ(Read(copy / deep / "lost"), "(none)");
 }
 
+TEST_F(LeftOut, AVolumeWithoutAPlaceInTheBackupKeepsNoOtherFromIts) {
+  const fs::path letter = Home() / "Documents/letter", volumes = Root(store_) / "Volumes";
+  Write(letter, "text");
+  fs::create_directories(volumes);
+  const std::vector<PATH_INFO> chosen = {chosen_[0], {letter.parent_path(), "", ""}};
+  EXPECT_EQ(StatusWith("mkdir", 1, std::to_string(EIO), volumes,
+                       [&] {
+                         PlayedFeature feature;
+                         BackupMgr runs(feature);
+                         runs.Start(BackupOrder{
+                             BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, chosen)}});
+                         EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kFailed);
+                       }),
+            0);
+  EXPECT_EQ(Read(Root(store_).string() + letter.string()), "text");
+}
+
 TEST_F(LeftOut, ALinkThatLeadsToNoFileIsNotMissed) {
   mknod((card_.mountPoint / "socket").c_str(), S_IFSOCK | 0644, 0);
   fs::create_symlink("../socket", folder_ / "to a socket");

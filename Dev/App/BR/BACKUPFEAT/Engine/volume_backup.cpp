@@ -113,7 +113,7 @@ void VolumeBackup::KeepOnOffer() {
   if (!isStored) progress_.FileLeftOut();
 }
 
-// False: errno.
+// Leaves out what gets no place of its own there. False, and errno: the target takes nothing.
 bool VolumeBackup::OwnPlaces() {
   const BRPrefMgr preferences;
   VolumeFolders folders(
@@ -122,8 +122,16 @@ bool VolumeBackup::OwnPlaces() {
                           const std::string& to) {
     preferences.MoveRestoreFolders(serialNumber_, target_.volumeGuid, volumeGuid, from, to);
   };
-  return std::all_of(sources_.begin(), sources_.end(),
-                     [&](const Source& source) { return folders.MakeOwn(source.folder, follow); });
+  int error = 0;
+  const auto hasNone = [&](const Source& source) {
+    if (folders.MakeOwn(source.folder, follow)) return false;
+    error = errno;
+    progress_.FileLeftOut();
+    return true;
+  };
+  sources_.erase(std::remove_if(sources_.begin(), sources_.end(), hasNone), sources_.end());
+  errno = error;
+  return error == 0 || (ErrorOf(error) == BRFeatMsg::kFailed && !sources_.empty());
 }
 
 // A run that is killed leaves nothing that can't be restored. Folders inside the chosen ones need
