@@ -1,5 +1,7 @@
 // Runs that are stopped, or lose their drive or their room.
 
+#include <unistd.h>
+
 #include <thread>
 
 #include "tests/logic/benchmark/runs.h"
@@ -151,6 +153,37 @@ TEST_F(Benchmark, OverwritesNothingThatALinkLeadsTo) {
   run.Start();
   run.End();
   EXPECT_EQ(fs::file_size(letter), 4);
+  std::string text;
+  std::ifstream(letter) >> text;
+  EXPECT_EQ(text, "dear");
+}
+
+// The folder's name can be foretold, so a link may be there before the file.
+TEST_F(Benchmark, WritesThroughNoLinkThatWasFaster) {
+  Fio("echo 'IOPS=100, BW='");
+  control::SetClockSpeed(1);
+  const fs::path volume = MountPoint(), letter = MountPoint("disk2s3") / "letter";
+  std::ofstream(letter) << "dear";
+  std::atomic<bool> isOver = false;
+  std::thread stranger([&] {
+    while (!isOver) {
+      std::ostringstream folder;
+      folder << "TalveronPerf" << std::hex
+             << std::chrono::system_clock::to_time_t(mac::Now()) * 1000;
+      const fs::path file = volume / folder.str() / "result.txt";
+      for (int i = 0; i < 1000; ++i) std::ignore = symlink(letter.c_str(), file.c_str());
+    }
+  });
+  for (int i = 0; i < 20; ++i) {
+    BenchmarkRun run;
+    run.Start();
+    while (run.benchmark->GetErrStatus() == ePB_ERR_NONE)
+      std::this_thread::sleep_for(milliseconds(1));
+    run.benchmark->StopBenchmark(true);
+    run.End();
+  }
+  isOver = true;
+  stranger.join();
   std::string text;
   std::ifstream(letter) >> text;
   EXPECT_EQ(text, "dear");
