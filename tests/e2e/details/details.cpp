@@ -25,6 +25,11 @@ mac::StatFs Mounted(const std::string& device) {
   return {};
 }
 
+// The user's.
+fs::path TrashOn(const fs::path& volume) {
+  return volume / ".Trashes" / std::to_string(mac::getuid());
+}
+
 class Details : public testing::Test {
  protected:
   explicit Details(const std::vector<std::string>& drives = {"system", "usb-nvme", "sd-card",
@@ -142,10 +147,9 @@ TEST_F(Details, ARenameTakesThePasswordAsTheApplicationScramblesIt) {
 }
 
 TEST_F(Details, CleanUpFreesWhatItHasListed) {
-  const std::string trash = "/.Trashes/" + std::to_string(mac::getuid()) + "/";
   for (const mac::StatFs& volume : mac::getmntinfo()) {
     if (volume.f_mntonname.rfind("/Volumes/", 0) == 0) {
-      MakeFile(volume.f_mntonname + trash + "file", 1000);
+      MakeFile(TrashOn(volume.f_mntonname) / "file", 1000);
     }
   }
   const auto freeSpace = [](const Json::Value& details) {
@@ -180,7 +184,7 @@ TEST_F(Details, CleanUpFreesWhatItHasListed) {
 
 TEST_F(Details, CleanUpStrikesNoOtherVolume) {
   const std::string stick = DiskOf("flash") + "s1";
-  const auto fileOnStick = [&] { return MountPoint(stick) / ".Trashes/501/file"; };
+  const auto fileOnStick = [&] { return TrashOn(MountPoint(stick)) / "file"; };
   const std::pair<const char*, std::function<void(const Json::Value&)>> kEvents[] = {
       {"another user lists another volume", [&](auto&) { List("disk1"); }},
       {"it has been carried out before", [&](auto& listed) { Purge("usb-nvme", listed); }},
@@ -205,7 +209,7 @@ TEST_F(Details, CleanUpStrikesNoOtherVolume) {
 
 // The server hears of all drives, though telemetry must not disturb this feature.
 TEST_F(Details, AnUninstallationDuringACleanUpIsReportedWhole) {
-  const fs::path trash = MountPoint(DiskOf("flash") + "s1") / ".Trashes/501";
+  const fs::path trash = TrashOn(MountPoint(DiskOf("flash") + "s1"));
   fs::create_directories(trash);
   for (int i = 0; i < 100000; ++i) std::ofstream(trash / std::to_string(i));
   const Json::Value listed = List(DiskOf("flash") + "s1");
@@ -215,11 +219,13 @@ TEST_F(Details, AnUninstallationDuringACleanUpIsReportedWhole) {
   for (const Json::Value& handler : listed["CLEAN_HANDLE_INFO_LIST"]) {
     command["CLEAN_SEL_INFO_LIST"].append(handler)["IS_STATE_FLAG"] = true;
   }
-  product_.Order(command);
 
   // As the uninstaller does.
   const fs::path report = fs::path(Product::Libraries()) / "../../../DIDIRIROZ_EDI";
   ReplaceFile(report, "");
+  const fs::path first = *fs::directory_iterator(trash);
+  product_.Order(command);
+  while (fs::exists(first)) std::this_thread::sleep_for(1ms);
   EXPECT_TRUE(product_.Ends());
   mac::NSTask reporter;
   reporter.launchPath = Product::Libraries() / "Tools/uninstallreport/bin/uninstallreport";
