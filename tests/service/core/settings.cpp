@@ -71,6 +71,20 @@ TEST(Settings, TheThemeIsTheDesktopsUntilOneIsChosen) {
   EXPECT_EQ(settings.integerForKey("VisitiedNoticesVer"), 42);
 }
 
+// The desktop is still being asked, and the user has chosen one.
+TEST(Settings, AChosenThemeHolds) {
+  RunningService running;
+  InterfacePort ui("TalUI");
+  ASSERT_TRUE(running.service.Start());
+  Macctl("fault program defaults seconds=30");
+  running.Ask(R"("cmd":"getAppTheme_Req")");
+  running.Ask(R"("cmd":"setAppTheme_Req","param":"Blue")");
+  EXPECT_EQ(ui.NextEvent()["cmd"], "setAppTheme_Resp");
+  control::SetClockSpeed(30);
+  EXPECT_EQ(ui.NextEvent()["value"], "Blue");
+  EXPECT_EQ(mac::NSUserDefaults::standardUserDefaults().stringForKey("AppTheme"), "Blue");
+}
+
 // The dashboard may take its time, and the next request doesn't wait for it.
 TEST(Settings, TheHistoryIsRemovedMeanwhile) {
   RunningService running;
