@@ -35,3 +35,9 @@ TEST(VitalDisks, HoldTheSystemAndItsUsersHome) {
     EXPECT_EQ(VitalOnes(), expected) << "home on " << volume;
   }
 }
+
+TEST(VitalDisks, AreAllWhileTheRegistryDoesntAnswer) {
+  const mac::control::TestMachine machine({"usb-nvme"});
+  Macctl("fault registry.match times=always");
+  EXPECT_TRUE(IsVitalDisk(2));
+}

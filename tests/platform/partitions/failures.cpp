@@ -183,13 +183,7 @@ TEST(Administrator, GrantsNothingOnAVolumeThatIsUsedAfterALook) {
   mac::control::SetClockSpeed(1);
   Macctl("fault program diskutil unmount skip=1 seconds=3600 status=1");
   auto set = std::async(std::launch::async, SetStandardUnits);
-  const auto unmounts = [] {
-    const auto starts = mac::control::Records("start");
-    return std::count_if(starts.begin(), starts.end(), [](const mac::Value& start) {
-      return start["arguments"][0].asString() == "unmount";
-    });
-  };
-  ASSERT_TRUE(mac::machine::Await([&] { return unmounts() == 2; }, 1h));
+  ASSERT_TRUE(mac::machine::Await([] { return Macctl("show faults").size() == 0; }, 1h));
   const auto volume = [] { return *mac::disks::Find("disk2s1")->volume; };
   const std::string uuid = volume().uuid;
   ASSERT_EQ(Diskutil({"unmount", "disk2s1"}).status, 0);
@@ -259,6 +253,19 @@ TEST(Changes, EndWhenTheirDriveLeavesAndAnotherOneGetsItsNumber) {
     EXPECT_EQ(AllBut("usb-sata"), drives);
     Macctl("detach sata");
     Macctl("attach usb-sata");
+  }
+}
+
+TEST(Changes, AreNotMadeWhereNobodyHearsThatTheDriveLeaves) {
+  QuickMachine machine;
+  const auto before = AllBut("");
+  for (const char* fault :
+       {"registry.port", "registry.source", "registry.notify", "process.watch"}) {
+    Macctl("fault program diskutil partitionDisk seconds=3600");
+    Macctl(std::string("fault ") + fault);
+    EXPECT_FALSE(DiskObject()->InitializeAndFormatDisk(kDisk, kWhole)) << fault;
+    EXPECT_EQ(AllBut(""), before) << fault;
+    Macctl("fault off");
   }
 }
 
