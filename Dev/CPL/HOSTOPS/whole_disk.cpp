@@ -33,7 +33,7 @@ bool CPLDiskImplMac::SetAllocationSizeForDisk(unsigned char diskNumber, unsigned
   const mac::Value list =
       DiskUtilityList(__func__, L"physical disks", {"list", "-plist", DiskName(diskNumber)});
   const std::string device = list["AllDisks"][size >= kLargeDisk ? 2 : 1].asString();
-  if (!disk.MayBeEmptied(device)) return false;
+  if (!disk.MayBeEmptied() || !disk.Holds(device)) return false;
   if (SetAllocationSize(disk, device)) return true;
   TP_LOG(kDiskModule, Failure, L"Setting allocation block size to 128KB failed");
   return false;

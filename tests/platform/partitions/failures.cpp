@@ -9,6 +9,7 @@
 #include "mac/machine/machine.h"
 #include "mac/settings.h"
 #include "tests/platform/partitions/quick_machine.h"
+#include "tests/support/file_faults.h"
 #include "tests/support/users.h"
 
 using testing::HasSubstr;
@@ -192,6 +193,14 @@ TEST(Administrator, GrantsNothingOnAVolumeThatIsUsedAfterALook) {
   mac::control::SetClockSpeed(1000);
   EXPECT_FALSE(set.get());
   EXPECT_EQ(volume().uuid, uuid);
+}
+
+TEST(Administrator, GrantsNothingOnAVolumeThatCantBeListed) {
+  QuickMachine machine;
+  const mac::disks::Volume volume = *mac::disks::Find("disk2s1")->volume;
+  std::ofstream(volume.mountPoint + "/letter") << "mine";
+  EXPECT_EQ(StatusWith("list", 1, std::to_string(EIO), volume.mountPoint, SetStandardUnits), 0);
+  EXPECT_EQ(mac::disks::Find("disk2s1")->volume->uuid, volume.uuid);
 }
 
 // Somebody else stores his files there.
@@ -382,6 +391,7 @@ TEST(Refused, IsWhatCouldHitTheWrongDisk) {
     EXPECT_FALSE(format(L"APFS", other, L"APFS")) << other;
     EXPECT_FALSE(resize(other, L"APFS")) << other;
     EXPECT_FALSE(disk->DeletePartition(3, 0, other, L"ExFAT")) << other;
+    EXPECT_FALSE(disk->ResizePartition(3, 0, other, 0, true)) << other;
     EXPECT_FALSE(disk->DeleteAndReSizePartition(3, 0, container, 0, 0, other, exFat, false));
     EXPECT_FALSE(disk->DeleteAndReSizePartition(3, 0, other, 0, 0, container, apfs, false));
   }
@@ -408,6 +418,8 @@ TEST(Refused, IsEmptyingWhatTheMacOrItsUserWorksFrom) {
     EXPECT_FALSE(disk->DeletePartition(number, 0, container, L"APFS"));
   }
   EXPECT_EQ(DiskutilStarts(), starts);
+  for (int number : {0, 2}) EXPECT_FALSE(disk->SetAllocationSizeForDisk(number, kWhole));
+  EXPECT_EQ(PromptCount(), 0u);
   EXPECT_EQ(AllBut(""), before);
 }
 
