@@ -5,7 +5,9 @@
 #include "Dev/App/BR/BRC/br_common.h"
 #include "Dev/CPL/disk.h"
 #include "Dev/CPL/manager.h"
+#include "Dev/Foun/ProductData/drives.h"
 #include "Dev/Foun/whole_file.h"
+#include "mac/registry.h"
 #include "outside/talpack/packages.h"
 #include "tests/support/disk_layouts.h"
 #include "tests/support/product.h"
@@ -98,4 +100,24 @@ TEST_F(Anybody, ErasesAnotherDriveButNeverHisOwn) {
   EXPECT_EQ(Erase("usb-nvme-finger"), kErased);
   EXPECT_EQ(LayoutOf("usb-nvme-finger"), "exfat NewVolume 8190");
   EXPECT_EQ(AllBut("usb-nvme-finger"), others);
+}
+
+// What was written to it works once he has plugged it in anew.
+TEST_F(Anybody, UpdatesHisOwnDriveWhichStays) {
+  const auto drive = [] {
+    return mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(DiskOf(kHome)));
+  };
+  MakePackage(product.MakersServers().catalogue, "SAREA",
+              {{"model", product::IdentityOf(kHome).model}, {"version", "00010203"}});
+  Macctl("drive " + std::string(kHome) + " area=7");
+  product.Rescan();
+  const mac::io_service_t before = drive();
+  Json::Value request;
+  request["to"] = "SVC";
+  request["from"] = "TalCLI-1";
+  request["cmd"] = "doUpdate_RIRA";
+  request["param"] = std::to_string(IndexOf(kHome));
+  Tell(JsonText(request));
+  EXPECT_EQ(product.Hears("doUpdate_FW_Result")["result"][0], 1);
+  EXPECT_EQ(drive(), before);
 }
