@@ -46,8 +46,8 @@ void DIAGFEAT::_ReadScanThread(Operation& scan) {
 FeatureAnswer DIAGFEAT::StartShortScan(const DISPresMsg& command) {
   TP_LOG(kModule, Info, L"Short scan requested [DISK " << command.diskIndex << L"]");
   const auto scan = NewOperation(command, DISFeatMsg::kShortScanEnded, DISFeatMsg::kShortScan);
-  const auto drive = Record(command.diskIndex);
-  if (!scan || !drive || !NamesDrive(command)) return FeatureAnswer::kRefused;
+  const auto drive = scan && NamesDrive(command) ? Record(command.diskIndex) : nullptr;
+  if (!drive) return FeatureAnswer::kRefused;
   const auto cannotStart = [&](DISFeatMsg::eError why) {
     scan->last.errType = why;
     return scan->last.ToStr();
