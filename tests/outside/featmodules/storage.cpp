@@ -164,8 +164,10 @@ TEST_F(Storage, ADriveThatLeavesWhileItIsReadKeepsItsIndex) {
     Macctl("attach usb-nvme");
     modules->ScanDevices(false);
     EXPECT_EQ(NumberOf("usb-nvme"), number);
-    EXPECT_EQ(drives->GetCount(), count);
   }
+  Macctl("attach stranger like=usb-sata serial=S0STRANGER");
+  modules->ScanDevices(false);
+  EXPECT_EQ(NumberOf("stranger"), count) << "indexes have been used up";
 }
 
 TEST_F(Storage, ADriveWhoseAnswerGetsLostKeepsItsIndex) {
