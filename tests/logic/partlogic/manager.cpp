@@ -6,11 +6,13 @@
 #include <gmock/gmock.h>
 
 #include <functional>
+#include <future>
 
 #include "Dev/Foun/texts.h"
 #include "tests/support/disk_layouts.h"
 #include "tests/support/drives.h"
 #include "tests/support/played_drives.h"
+#include "tests/support/programs.h"
 
 namespace {
 
@@ -104,6 +106,20 @@ TEST_F(Manager, ChangesOnlyWhatTheUserHasSeen) {
   EXPECT_EQ(format(others, others.partitionOffset, others.partitionSize), ePARTLOGIC_OK);
   EXPECT_EQ(shrink(now), ePARTLOGIC_OK);
   EXPECT_EQ(LayoutOf("usb-sata"), "msdos EFI 200, exfat New 512, apfs{Work} 2048");
+
+  // He does it while the manager looks, and makes the same places.
+  control::SetClockSpeed(1);
+  Macctl("fault program diskutil list seconds=50");
+  auto late =
+      std::async(std::launch::async, format, others, others.partitionOffset, others.partitionSize);
+  while (Macctl("show faults").size() > 0) std::this_thread::yield();
+  ASSERT_EQ(Diskutil({"partitionDisk", DiskOf("usb-sata"), "GPT", "exfat", "Theirs",
+                      std::to_string(others.partitionSize) + "b"})
+                .status,
+            0);
+  control::SetClockSpeed(1000);
+  EXPECT_EQ(late.get(), ePARTLOGIC_FormatFailed);
+  EXPECT_EQ(LayoutOf("usb-sata"), "msdos EFI 200, exfat Theirs 512");
 }
 
 // Each answers its own failure code, and nothing is changed anywhere.
