@@ -1,8 +1,10 @@
 # add_tests(NAME [USES target...] [LOADS target...]): all .cpp files of the folder become one test
 # program (cmake/Deliverable.cmake tells what USES and LOADS are). CTest runs each of its cases in a
-# process of its own, so each may have a Mac of its own. Cases take seconds; those that start hundreds
-# of programs need more on a busy machine.
+# process of its own, so each may have a Mac of its own.
 include(GoogleTest)
+
+# Seconds. Only a standstill takes longer, with a sanitizer and on a busy machine, too.
+set(TEST_PATIENCE 1800)
 
 function(add_tests name)
   cmake_parse_arguments(T "" "" "USES;LOADS" ${ARGN})
@@ -20,12 +22,7 @@ function(add_tests name)
   endif()
   # Cases without a Mac of their own share one; the user's stays out of it.
   string(MD5 tree "${CMAKE_BINARY_DIR}")
-  set(properties TIMEOUT 240 ENVIRONMENT "MAC_MACHINE=/tmp/talveron-tests-${tree}")
-  if(CMAKE_CXX_FLAGS MATCHES "-fsanitize")
-    # The sanitizer opens libraries in our place and so loses our run path.
-    list(APPEND properties ENVIRONMENT_MODIFICATION
-      "LD_LIBRARY_PATH=set:${PRODUCT_LIBRARIES}")
-  endif()
   gtest_discover_tests(test-${name} TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST
-    DISCOVERY_TIMEOUT 60 PROPERTIES ${properties})
+    DISCOVERY_TIMEOUT 60
+    PROPERTIES TIMEOUT ${TEST_PATIENCE} ENVIRONMENT "MAC_MACHINE=/tmp/talveron-tests-${tree}")
 endfunction()

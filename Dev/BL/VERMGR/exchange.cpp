@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <memory>
+#include <thread>
 
 Exchange::Exchange(Loaded<ICOM> server) : server_(std::move(server)) {
   if (server_) address_ = server_->GetServerAddressFromFile();
@@ -16,8 +17,12 @@ void Exchange::SetCPL(const ICPLManager* platform) {
 
 Exchange::Outcome Exchange::Ask(const std::string& request, const Waiting& waiting) {
   Outcome outcome;
-  const std::unique_lock lock(mutex_, waiting.Left());
-  if (!lock || !server_) return outcome;
+  std::unique_lock lock(mutex_, std::defer_lock);
+  while (!lock.try_lock()) {
+    if (waiting.Left().count() == 0) return outcome;
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  if (!server_) return outcome;
   char* reply = nullptr;
   outcome.done = server_->RequestAndResponse(request.c_str(), &reply, waiting);
   if (reply != nullptr) {

@@ -29,7 +29,7 @@ class Exchange {
   const std::string& address() const { return address_; }
 
  private:
-  std::timed_mutex mutex_;
+  std::mutex mutex_;
   Loaded<ICOM> server_;
   std::string address_;
 };
