@@ -1,6 +1,7 @@
 // The machine as a whole, seen from outside: its life, clock, keys, faults, events and records.
 #include "mac/control/control.h"
 
+#include <sched.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -19,6 +20,7 @@
 #include "mac/machine/pulse.h"
 #include "mac/machine/texts.h"
 #include "mac/machine/transaction.h"
+#include "mac/process/product.h"
 
 namespace mac::control {
 
@@ -62,6 +64,7 @@ TestMachine::TestMachine(const std::vector<std::string>& drives) {
   std::string folder =
       kTestFolder + std::to_string(getpid()) + "-" + std::to_string(std::random_device()());
   Start(folder, drives);
+  LayOutOwnProduct();
 }
 
 TestMachine::~TestMachine() { machine::End(); }
@@ -118,6 +121,16 @@ Time ReadTime(const std::string& text) {
       std::chrono::system_clock::from_time_t(timegm(&parts)));
 }
 
+// How much of a processor each program gets here now. Twice as many as there are processors do
+// without loss, since most of them wait.
+double ShareOfProcessor() {
+  cpu_set_t processors;
+  double load = 0;
+  if (sched_getaffinity(0, sizeof processors, &processors) != 0 || getloadavg(&load, 1) != 1)
+    return 1;
+  return std::min(1.0, 2 * CPU_COUNT(&processors) / std::max(load, 1.0));
+}
+
 double Decimal(const std::string& text) {
   auto number = machine::RealNumber(text);
   if (!number) throw std::runtime_error("no number: " + text);
@@ -157,7 +170,9 @@ void SetClock(Time time) {
 
 void SetClockSpeed(int factor) {
   if (factor < 1 || factor > 1000) throw std::runtime_error("the clock runs 1 to 1000 times");
-  ChangeRate([&](Rate& rate) { rate.speed = factor; });
+  // On a busy host programs need longer, and their patience would end too soon.
+  const int speed = std::max(1, static_cast<int>(factor * ShareOfProcessor()));
+  ChangeRate([&](Rate& rate) { rate.speed = speed; });
 }
 
 void Reboot() { machine::Reboot(); }

@@ -2,6 +2,8 @@
 
 #include "mac/bundle.h"
 
+#include <sys/auxv.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
@@ -16,6 +18,9 @@ namespace mac {
 
 std::string process::OwnPath() {
   if (const char* replaced = std::getenv("MAC_EXECUTABLE")) return replaced;
+  // As it was started: a link is not followed.
+  const auto started = reinterpret_cast<const char*>(getauxval(AT_EXECFN));
+  if (started && *started == '/') return started;
   std::error_code failed;
   return std::filesystem::read_symlink("/proc/self/exe", failed);
 }

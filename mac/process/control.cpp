@@ -4,6 +4,7 @@
 
 #include <sys/wait.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>
@@ -14,6 +15,8 @@
 #include "mac/disks/picture.h"
 #include "mac/host.h"
 #include "mac/machine/machine.h"
+#include "mac/process/paths.h"
+#include "mac/process/product.h"
 #include "mac/process/spawn.h"
 #include "mac/process/user.h"
 
@@ -25,15 +28,23 @@ namespace fs = std::filesystem;
 constexpr char kService[] =
     "/Contents/Service/OrvendaTalveronSVC.app/Contents/MacOS/OrvendaTalveronSVC";
 
-void CopyWithoutTests(const fs::path& from, const fs::path& to) {
+enum class Files { kLinks, kCopies };
+
+// Without the tests. A library's second name stays a link to its first.
+void LayOut(const fs::path& from, const fs::path& to, Files files) {
   fs::create_directories(to);
   for (const fs::directory_entry& entry : fs::directory_iterator(from)) {
-    fs::path target = to / entry.path().filename();
-    if (entry.path().filename() == "Tests") continue;
-    if (entry.is_directory() && !entry.is_symlink())
-      CopyWithoutTests(entry.path(), target);
+    const fs::path& file = entry.path();
+    const fs::path target = to / file.filename();
+    if (file.filename() == "Tests") continue;
+    if (entry.is_symlink() && fs::read_symlink(file).is_relative())
+      fs::copy_symlink(file, target);
+    else if (entry.is_directory())
+      LayOut(file, target, files);
+    else if (files == Files::kCopies)
+      fs::copy_file(file, target);
     else
-      fs::copy(entry.path(), target, fs::copy_options::copy_symlinks);
+      fs::create_symlink(fs::canonical(file), target);
   }
 }
 
@@ -71,7 +82,7 @@ void Install(const std::string& path, bool copy) {
   fs::create_directory_symlink("Contents", application / "contents", present);  // one caller's way
   fs::remove_all(installed);
   if (copy)
-    CopyWithoutTests(application, installed);
+    LayOut(application, installed, Files::kCopies);
   else
     fs::create_directory_symlink(application, installed);
 
@@ -81,6 +92,19 @@ void Install(const std::string& path, bool copy) {
       Value::dictionary({{"Label", label},
                          {"ProgramArguments", Value::array({installed.string() + kService})},
                          {"RunAtLoad", true}}));
+}
+
+void LayOutOwnProduct() {
+  const std::string program = process::OwnPath();
+  const size_t library = program.rfind("/Library/Application Support/");
+  const size_t contents = program.find("/Contents/Service/Tests/", library);
+  if (std::getenv("MAC_EXECUTABLE") || contents == std::string::npos) return;
+  const std::string own = machine::Folder() + program.substr(library);
+  LayOut(program.substr(0, contents), own.substr(0, own.size() - (program.size() - contents)),
+         Files::kLinks);
+  fs::create_directories(fs::path(own).parent_path());
+  fs::create_symlink(program, own);
+  setenv("MAC_EXECUTABLE", own.c_str(), 1);
 }
 
 namespace {

@@ -104,8 +104,8 @@ std::string MacPath(const std::string& hostPath) {
 std::string OwnMacPath() {
   std::string path = OwnPath();
   // The layer's programs are one executable: which of them it is, says the name it was started by.
-  if (FileName(path) != "mac-program") return path;
-  return MacPath(InLayer("/" + FileName(program_invocation_name)));
+  if (FileName(path) == "mac-program") path = InLayer("/" + FileName(program_invocation_name));
+  return MacPath(path);
 }
 
 std::string HostText(const std::string& macText) {
