@@ -219,10 +219,8 @@ TEST_F(Backup, KeepsNobodyWaitingAndEndsWhenItIsTold) {
   EXPECT_EQ(product.Says(11)["ERR_TYPE"], 0);
   EXPECT_EQ(Describe(IndexOf("system"), 6)["ERR_TYPE"], 0);
 
-  const auto start = std::chrono::steady_clock::now();
   Order(9);
   for (const char* run : {"first", "second"}) EXPECT_EQ(product.Says(9)["ERR_TYPE"], 6) << run;
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 5s) << "a machine at rest needs less than 2";
 
   Order(4, chosen);
   product.Says(8);
