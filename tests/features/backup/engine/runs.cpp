@@ -165,6 +165,8 @@ TEST_F(BackupEngine, AnEditOfEqualLengthIsCopied) {
   EXPECT_EQ(writeAt("two", 10530), "two");
   EXPECT_EQ(writeAt("3rd", 11000), "3rd");
   EXPECT_EQ(writeAt("4th", 12500), "3rd") << "times in whole seconds may be rounded";
+  fs::last_write_time(copy, fs::file_time_type(std::chrono::seconds(14)));
+  EXPECT_TRUE(Listed(kCard).modified.empty()) << "upwards, too";
 }
 
 // The last calls make sure of it, also when nothing is new.

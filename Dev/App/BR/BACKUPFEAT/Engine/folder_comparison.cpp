@@ -22,11 +22,12 @@ constexpr wchar_t kModule[] = L"BACKUPFEAT";
 // to reach than the one above.
 constexpr unsigned kDeepest = 256;
 
-// A file that is older than its copy counts as unchanged.
-bool Differs(const FileInfo& file, const FileInfo& other) {
+// A file that is older than the one in its place counts as unchanged.
+bool Differs(Tree tree, const FileInfo& file, const FileInfo& other) {
   using std::chrono::milliseconds;
+  const FileInfo& copy = tree == Tree::kCopies ? file : other;
   // Some file systems keep times in steps of 2 seconds, those that know fractions in 10 ms.
-  const bool isExact = other.modifiedTime.time_since_epoch() % std::chrono::seconds(1) !=
+  const bool isExact = copy.modifiedTime.time_since_epoch() % std::chrono::seconds(1) !=
                        std::chrono::microseconds(0);
   const milliseconds tolerance(isExact ? 10 : 2000);
   return file.size != other.size || file.modifiedTime - other.modifiedTime > tolerance;
@@ -118,7 +119,7 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
   for (const auto& [name, info] : entries.files) {
     const auto other = others.files.find(name);
     const bool isNew = other == others.files.end();
-    const bool changed = isNew || Differs(info, other->second);
+    const bool changed = isNew || Differs(tree_, info, other->second);
     if (!changed && !collectsUnchanged_) continue;
     if (isNew && HidesInItsPlace(counterpart / name)) continue;
     (changed ? changes.files : changes.unchanged)
