@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
 
 #include "mac/host.h"
+#include "tests/support/listener.h"
 #include "tests/support/macctl.h"
 
 using mac::control::TestMachine;
@@ -145,4 +147,12 @@ TEST(HostQueries, RemoteFileSize) {
     Macctl("fault url " + url + " " + announced);
     EXPECT_EQ(SystemUtilsImplMac::GetRemoteFileSize(tp_strutils::UTF8ToWide(url)), size);
   }
+
+  // The end of the service may wait for it.
+  const Listener silent;
+  Macctl("set net.hosts {\"silent.example:80\":" + silent.port + "}");
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ(SystemUtilsImplMac::GetRemoteFileSize(L"http://silent.example/file"), 0u);
+  EXPECT_TRUE(silent.Await(std::chrono::seconds(0)));
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(40));
 }

@@ -10,6 +10,7 @@
 #include "mac/bundle.h"
 #include "tests/logic/funcman/product.h"
 #include "tests/support/file_faults.h"
+#include "tests/support/ordinary_user.h"
 
 namespace {
 
@@ -291,6 +292,19 @@ TEST_F(Replacing, UnpackedFoldersGoWhateverTheyHold) {
   EXPECT_TRUE(RemoveUnpacked(folder));
   EXPECT_FALSE(fs::exists(folder));
   EXPECT_TRUE(fs::exists(other / "file"));
+}
+
+// The next download of its kind would else find them in the way, after each start.
+TEST_F(Replacing, AStartRemovesWhatAKilledOneHasUnpacked) {
+  ObeyRightsOfFiles();
+  const fs::path firmware = product_ / (std::string("Firmware") + kStagingMark);
+  for (const fs::path& folder : {staged_, libraries_ / kArchives, firmware}) {
+    Write(folder / "locked/readme.txt", "");
+    fs::permissions(folder / "locked", fs::perms::owner_read | fs::perms::owner_exec);
+  }
+  StartAgain();
+  for (const fs::path& folder : {staged_, libraries_ / kArchives, firmware})
+    EXPECT_FALSE(fs::exists(folder)) << folder;
 }
 
 TEST_F(Replacing, OnlyTheMakersFilesAndHarmlessOnesPass) {

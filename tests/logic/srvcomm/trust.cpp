@@ -87,7 +87,8 @@ TEST(KeptList, IsFetchedAnewWhenItDoesNotServe) {
   } kCases[] = {{"in date", kept, false},
                 {"run out", RevocationList(maker.authority, {}, -60), true},
                 {"signed with an old key", RevocationList(maker.stranger, {}), true},
-                {"half", kept.substr(0, 100), true}};
+                {"half", kept.substr(0, 100), true},
+                {"a large one", kept + std::string(16 << 20, 'x'), true}};
   maker.Serve(served);
   for (const auto& given : kCases) {
     ReplaceFile(maker.keptList, given.kept);

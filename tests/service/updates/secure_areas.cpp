@@ -8,6 +8,7 @@
 #include "Dev/Foun/host.h"
 #include "tests/service/updates/workshop.h"
 #include "tests/support/freed_memory.h"
+#include "tests/support/ordinary_user.h"
 #include "tests/support/update_packages.h"
 
 using testing::ElementsAre;
@@ -171,6 +172,28 @@ TEST_F(SecureAreas, FailureIsAnswered) {
   EXPECT_EQ(with(at_.server.answer.hash, "digest_bm8ga2V5"), 7u);
   EXPECT_FALSE(fs::exists(Folder()));
   EXPECT_FALSE(at_.manager->CheckPSIDRevertInprogress());
+}
+
+// An archive says which rights its folders get.
+TEST_F(SecureAreas, AReadOnlyFolderStopsNoLaterOne) {
+  ObeyRightsOfFiles();
+  const fs::path locked = Folder() + "/output/locked";
+  const auto lock = [&] {
+    fs::create_directories(locked);
+    fs::copy_file(package_.file, locked / "file");
+    fs::permissions(locked, fs::perms::owner_read | fs::perms::owner_exec);
+    return false;
+  };
+  at_.server.fetch = lock;
+  EXPECT_EQ(Update(), "7");
+  EXPECT_FALSE(fs::exists(Folder()));
+  EXPECT_EQ(Result(), 6u);
+  EXPECT_FALSE(fs::exists(Folder()));
+
+  at_.server.fetch = [this] { return Fetch(); };
+  lock();  // and the service was killed
+  EXPECT_EQ(Result(), 1u);
+  EXPECT_FALSE(fs::exists(locked));
 }
 
 // A drive that loses its power while it is reverted may be lost.
