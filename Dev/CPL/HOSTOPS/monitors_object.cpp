@@ -22,12 +22,14 @@ bool Exists(const std::string& path) {
   return ghc::filesystem::exists(path, ignored);
 }
 
-// The exit status of launchctl; none when it could not be started, or hangs.
-std::optional<int> Launchctl(const std::vector<std::string>& arguments) {
+// The exit status of launchctl; none when it could not be started, or hangs. A `question` isn't
+// asked again for a minute then. Without one it is an order.
+std::optional<int> Launchctl(const std::vector<std::string>& arguments,
+                             const std::string& question = {}) {
   mac::NSTask task;
   task.launchPath = "/bin/launchctl";
   task.arguments = arguments;
-  if (!mac::runToItsEnd(task, mac::kPatience, "launchctl")) return {};
+  if (!mac::runToItsEnd(task, mac::kPatience, question)) return {};
   return task.terminationStatus();
 }
 
@@ -54,7 +56,7 @@ bool CPLPSSDAppMgmtImplMac::StartRIRAMonitor() {
 }
 
 bool CPLPSSDAppMgmtImplMac::_IsMonitorRunning(const std::string& label) {
-  const bool running = Launchctl({"list", label}) == 0;
+  const bool running = Launchctl({"list", label}, "launchctl") == 0;
   TP_LOG(kModule, Info,
          (running ? L"Monitor service running, name: " : L"Monitor service not running, name: ")
              << label);

@@ -58,3 +58,16 @@ TEST(Monitors, NotInstalledIsNothingToStop) {
   EXPECT_THAT(LogRecords(), testing::Contains(testing::EndsWith("Failed to load daemon, service: " +
                                                                 std::string(kSecond))));
 }
+
+// The user may change his mind meanwhile.
+TEST(Monitors, AreStartedAlthoughAQuestionHasJustHung) {
+  mac::control::TestMachine machine;
+  for (const char* label : {kFirst, kSecond}) Install(label);
+  const auto monitors = MonitorsObject();
+  Macctl("fault program launchctl seconds=never");
+  mac::control::SetClockSpeed(30);
+  monitors->KillRIRAMonitor();
+  mac::control::SetClockSpeed(1);
+  EXPECT_TRUE(monitors->StartRIRAMonitor());
+  EXPECT_TRUE(Listed(kFirst) && Listed(kSecond));
+}
