@@ -6,6 +6,7 @@
 #include "Dev/App/PO/PERFFEAT/performed_dates.h"
 #include "Dev/Foun/ProductData/features.h"
 #include "tests/features/perffeat/feature.h"
+#include "tests/support/ordinary_user.h"
 
 namespace {
 
@@ -49,6 +50,24 @@ TEST_F(Performance, RemembersWhenADriveWasOptimised) {
               testing::MatchesRegex("20..-..-.. ..:..:.."));
   EXPECT_NE(Ask(3, kAccelerated)["LAST_PERF_TIME"], "");
   EXPECT_TRUE(fs::exists(file.string() + ".damaged"));
+}
+
+TEST_F(Performance, KeepsDatesThatCannotBeReadForAMoment) {
+  const fs::path file = product_.product / "PO/PO_LOG.txt";
+  fs::create_directories(file.parent_path());
+  std::ofstream(file) << R"([{"SN":"S0","DATE":"2026-03-05 14:07:31"}])";
+  PerformedDates dates;
+  std::thread([&] {
+    ObeyRightsOfFiles();
+    fs::permissions(file, fs::perms::none);
+    dates._ReadLastPerformedDate();
+    dates._RecordLastPerformedDate("S1");
+  }).join();
+  fs::permissions(file, fs::perms::owner_all);
+  dates._RecordLastPerformedDate("S1");
+  Start();
+  EXPECT_EQ(Ask(3, kLowPower)["LAST_PERF_TIME"], "2026-03-05 14:07:31");
+  EXPECT_NE(Ask(3, kAccelerated)["LAST_PERF_TIME"], "");
 }
 
 TEST_F(Performance, ChangesSingleSettings) {

@@ -44,6 +44,8 @@ std::string _GetCurrentDateTime() {
 void PerformedDates::_ReadLastPerformedDate() {
   const fs::path file = _GetPORecordFilePath();
   const auto text = file.empty() ? std::nullopt : ReadWholeFile(file);
+  std::error_code error;
+  isUnread_ = !text && (fs::exists(file, error) || error);
   const auto entries = text ? ParseJson(*text) : std::nullopt;
   isDamaged_ = text && !(entries && entries->isArray());
   if (!text || isDamaged_) return;
@@ -57,8 +59,9 @@ void PerformedDates::_ReadLastPerformedDate() {
 }
 
 void PerformedDates::_RecordLastPerformedDate(const std::string& serialNumber) {
+  if (isUnread_) _ReadLastPerformedDate();
   const fs::path file = _GetPORecordFilePath();
-  if (file.empty() || (isDamaged_ && !PutDamagedAside(file))) return;
+  if (file.empty() || isUnread_ || (isDamaged_ && !PutDamagedAside(file))) return;
   isDamaged_ = false;
   dates_[serialNumber] = _GetCurrentDateTime();
   Json::Value entries;

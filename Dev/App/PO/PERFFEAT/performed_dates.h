@@ -14,10 +14,11 @@ class PerformedDates {
   // Empty for a drive without one.
   std::string Of(const std::string& serialNumber) { return dates_[serialNumber]; }
 
-  // Enters the present time for this drive.
+  // Enters the present time for this drive, unless the file can't be read now.
   void _RecordLastPerformedDate(const std::string& serialNumber);
 
  private:
   std::map<std::string, std::string> dates_;  // by serial number
   bool isDamaged_ = false;                    // is the file that was read
+  bool isUnread_ = false;                     // it is there, and its dates would be lost
 };
