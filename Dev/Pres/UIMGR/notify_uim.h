@@ -8,14 +8,15 @@
 
 // The state of the drive acceleration.
 struct VardenStatusInfo {
-  static constexpr int32_t kActive = 4;  // on a drive of this computer
+  static constexpr int32_t kUnclear = 0;  // it answers nothing that is known
+  static constexpr int32_t kActive = 4;   // on a drive of this computer
 
-  int32_t status = 0;
+  int32_t status = kUnclear;
   std::string serialNumber;  // of that drive
   uint32_t detail = 0;       // the outside library's own code
 
-  // Its module must not be replaced then.
-  bool IsInUse() const { return !serialNumber.empty(); }
+  // Its module must not be replaced then. It may be on with an error that nobody knows.
+  bool IsInUse() const { return status == kUnclear || !serialNumber.empty(); }
 };
 
 // Any thread may call, but from the first scan's end on.

@@ -242,7 +242,7 @@ TEST(DriveAcceleration, TheOptimisationGoesOnAfterEachCheck) {
       .WillRepeatedly(SetArgReferee<0>(Offer()));
   EXPECT_CALL(uiManager.listener, GetVardenStatus)
       .WillOnce(Return(VardenStatusInfo{4, "SN", 0}))  // its module must stay
-      .WillRepeatedly(Return(VardenStatusInfo{}));
+      .WillRepeatedly(Return(VardenStatusInfo{2, "", 0}));
   EXPECT_CALL(uiManager.listener, DownloadVardenUpdate(StrEq("SN"), StrEq(L"VARDEN")))
       .WillOnce(Return(true))
       .WillOnce([](auto...) -> bool { throw std::runtime_error("no server"); });

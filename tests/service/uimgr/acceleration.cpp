@@ -94,10 +94,13 @@ TEST_F(Acceleration, AnotherModulesUpdateTakesItsPlace) {
 }
 
 TEST_F(Acceleration, IsNotReplacedWhileItIsInUse) {
-  EXPECT_TRUE(steps.DownloadVardenUpdate("S", L"VARDEN"));
-  control::Run({"set", "varden", R"({"supported":true,"serial":"S","error":0})"});
-  EXPECT_FALSE(steps.ReplaceVardenUpdate());
-  EXPECT_THAT(server.changes, ElementsAre("discarded"));
+  for (const char* error : {"0", "5"}) {  // one that nobody knows
+    EXPECT_TRUE(steps.DownloadVardenUpdate("S", L"VARDEN"));
+    control::Run(
+        {"set", "varden", R"({"supported":true,"serial":"S","error":)" + std::string(error) + "}"});
+    EXPECT_FALSE(steps.ReplaceVardenUpdate()) << error;
+  }
+  EXPECT_THAT(server.changes, ElementsAre("discarded", "discarded"));
 }
 
 TEST_F(Acceleration, ItsStateIsThatOfTheDrive) {
