@@ -6,6 +6,7 @@
 #include <string>
 
 #include "Dev/Foun/device_path.h"
+#include "Dev/Foun/program_output.h"
 #include "Dev/Foun/user_data.h"
 #include "mac/clock.h"
 #include "mac/process.h"
@@ -29,18 +30,20 @@ bool Contains(const std::string& text, const char* part) {
 }
 
 std::string Output(const std::string& command) { return mac::ShellOutput(command).value_or(""); }
+// Tried each time, also when it has just hung.
+void Order(const std::string& command) { ProgramOutput("/bin/sh", {"-c", command}); }
 
 }  // namespace
 
 bool UIBRIDGEImpl::StartSVCService() {
-  Output(kUnload);
-  Output(kLoad);
+  Order(kUnload);
+  Order(kLoad);
   for (auto waited = 0ms; waited < kSettling && !hurry_; waited += kLook) mac::Sleep(kLook);
   return Contains(Output(kIsLoaded), "com.orvenda.talveronsvc");
 }
 
 void UIBRIDGEImpl::ForceKillService() {
-  Output(kUnload);
+  Order(kUnload);
   mac::Sleep(kSettling);
 }
 

@@ -32,6 +32,8 @@ test('the service is started and ended through its launch agent', async () => {
     <key>Label</key><string>com.orvenda.talveronsvc</string>
     <key>ProgramArguments</key><array><string>/bin/sleep</string><string>9999</string></array>
     <key>RunAtLoad</key><true/></dict></plist>`);
+  macctl('fault', 'program', 'launchctl', 'load', 'seconds=never');
+  assert.equal(await ask(bridge, 'startSVCService'), 'TALVERON_SERVICE_NOT_STARTED');
   assert.equal(await ask(bridge, 'startSVCService'), 'TALVERON_SERVICE_STARTED_RUNNING');
   const first = findProcess('sleep');
   assert.equal(await ask(bridge, 'startSVCService'), 'TALVERON_SERVICE_STARTED_RUNNING');
