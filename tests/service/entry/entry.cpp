@@ -39,14 +39,16 @@ TEST(Service, RunsOnceForEachUser) {
   EXPECT_EQ(StatusOf(another), 255);
   service.endGroup();
 
-  // Of two at the same moment one stays.
-  for (int round = 0; round < 5; ++round) {
-    mac::NSTask services[] = {StartService(), StartService()};
-    while (services[0].isRunning() && services[1].isRunning()) std::this_thread::yield();
-    while (!mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
-    EXPECT_NE(services[0].isRunning(), services[1].isRunning());
-    for (mac::NSTask& one : services) one.endGroup();
-  }
+  // Of two at the same moment the older one stays, though it looks when both are there.
+  mac::NSTask older;
+  older.launchPath = "/bin/sh";
+  older.arguments = {"-c", "sleep 0.5; exec \"$0\"", ProductFile(kServiceProgram)};
+  ASSERT_TRUE(older.launch()) << older.launchError();
+  const pid_t younger = control::AddProcess("first", "/Applications/" + name);
+  while (older.isRunning() && !mac::CFMessagePortCreateRemote("TalSVC")) std::this_thread::yield();
+  EXPECT_TRUE(older.isRunning());
+  older.endGroup();
+  kill(younger, SIGKILL);
 
   // Somebody else's, from an installed application.
   control::AddProcess("second",
