@@ -1,4 +1,4 @@
-// A feature module manager in a product folder of the test's own, with plug-ins of its own.
+// A feature module manager with plug-ins of the test's own.
 
 #pragma once
 
@@ -16,24 +16,18 @@
 #include <vector>
 
 #include "Dev/CPL/manager.h"
+#include "Dev/Foun/host.h"
 #include "Dev/Foun/loaded_library.h"
 #include "Dev/Pres/UIMGR/recursive_mutex.h"
 #include "outside/include/featmodules.h"
 #include "tests/support/machine.h"
+#include "tests/support/patience.h"
 
 namespace fs = std::filesystem;
 
 class Modules : public testing::Test {
  protected:
   explicit Modules(const std::vector<std::string>& drives = {}) : mac(drives) {
-    const fs::path program = fs::read_symlink("/proc/self/exe").parent_path();
-    for (const auto& file : fs::directory_iterator(program / "../../..")) {
-      if (file.path().filename() == "Tests") continue;
-      fs::create_symlink(fs::canonical(file), folder / file.path().filename());
-    }
-    fs::create_directories(folder / "Tests/featmodules/bin");
-    setenv("MAC_EXECUTABLE", (folder / "Tests/featmodules/bin/test").c_str(), 1);
-
     platform = LoadObject<CreatePlatformManagerFunction>("HOSTOPS", "CreateNew_CPL_Manager");
     modules = HandedOut<FEATMODULES>(GetNewFEATMODULES);
     modules->Init(platform.get(), &scanLock);
@@ -42,10 +36,6 @@ class Modules : public testing::Test {
       received[id].push_back(text);
       arrived.notify_all();
     });
-  }
-  ~Modules() override {
-    modules.reset();
-    fs::remove_all(folder);
   }
 
   // Under one of the names that the plug-in knows, or any other.
@@ -65,7 +55,7 @@ class Modules : public testing::Test {
 
   bool Await(const std::function<bool()>& holds) {
     std::unique_lock lock(mutex);
-    return arrived.wait_for(lock, std::chrono::seconds(20), holds);
+    return arrived.wait_for(lock, kPatience, holds);
   }
   // That the plug-in carries out this command.
   bool Answers(const std::string& id, const std::string& command) {
@@ -76,10 +66,7 @@ class Modules : public testing::Test {
   }
 
   const ServiceOn mac;
-  const fs::path folder = [] {
-    std::string name = fs::temp_directory_path() / "modules-XXXXXX";
-    return fs::path(mkdtemp(name.data()));
-  }();
+  const fs::path folder = OSAL::SystemUtilsImplMac::GetCurrentExeDir();  // of the product
   Loaded<ICPLManager> platform;
   RecursiveMutex scanLock;
 

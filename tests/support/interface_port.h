@@ -9,6 +9,7 @@
 
 #include "Dev/Foun/json.h"
 #include "mac/message_port.h"
+#include "tests/support/patience.h"
 #include "tests/support/run_loop.h"
 
 class InterfacePort {
@@ -25,7 +26,7 @@ class InterfacePort {
   ~InterfacePort() { mac::CFMessagePortInvalidate(port_); }
 
   // The next text that it hears, and hasn't given yet; "nothing" when none comes.
-  std::string Next(std::chrono::milliseconds limit = std::chrono::seconds(10)) {
+  std::string Next(std::chrono::milliseconds limit = kPatience) {
     std::unique_lock lock(mutex_);
     if (!changed_.wait_for(lock, limit, [&] { return !heard_.empty(); })) return "nothing";
     std::string text = heard_.front();

@@ -99,7 +99,7 @@ class Product {
     registration["uiMsgServerName"] = kPort;
     Ask("unregisterName", registration);
     kill(service_.processIdentifier(), SIGUSR1);
-    return service_.waitUntilExit(10min) && service_.terminationStatus() == 0;
+    return service_.waitUntilExit() && service_.terminationStatus() == 0;
   }
 
   void Restart() {
@@ -132,7 +132,7 @@ class Product {
   // The first message that fits. Those before it are dropped.
   Json::Value Next(const std::function<bool(const Json::Value&)>& fits) {
     for (;;) {
-      const Json::Value message = ParseJson(port_.Next(40s)).value_or("nothing");
+      const Json::Value message = ParseJson(port_.Next()).value_or("nothing");
       if (!message.isObject()) {
         ADD_FAILURE() << "nothing more is said";
         return {};

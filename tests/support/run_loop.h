@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "mac/run_loop.h"
+#include "tests/support/patience.h"
 
 class Loop {
  public:
@@ -26,16 +27,15 @@ class Loop {
   }
   const mac::CFRunLoopRef& Ref() const { return loop_; }
 
-  // For callbacks: what they note, and for the test: until it holds. False after `limit`.
+  // For callbacks: what they note, and for the test: until it holds. False: it doesn't.
   void Note(const std::function<void()>& note) {
     std::lock_guard lock(mutex_);
     note();
     changed_.notify_all();
   }
-  bool Until(const std::function<bool()>& holds,
-             std::chrono::seconds limit = std::chrono::seconds(10)) {
+  bool Until(const std::function<bool()>& holds) {
     std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, limit, holds);
+    return changed_.wait_for(lock, kPatience, holds);
   }
 
   // Runs on the loop, after all work that it has been handed so far.

@@ -14,6 +14,7 @@
 #include "Dev/Foun/json.h"
 #include "Dev/Pres/TalSVCLib/message.h"
 #include "tests/support/machine.h"
+#include "tests/support/patience.h"
 #include "tests/support/user_interfaces.h"
 
 using namespace std::chrono_literals;
@@ -22,25 +23,6 @@ namespace fs = ghc::filesystem;
 inline constexpr char kServiceProgram[] =
     "OrvendaTalveronSVC.app/Contents/MacOS/OrvendaTalveronSVC";
 
-// The product's files in a folder of the test's own.
-struct ProductFolder {
-  ProductFolder() {
-    for (const auto& file : fs::directory_iterator(ProductFile("."))) {
-      if (!fs::is_directory(file))
-        fs::create_symlink(fs::canonical(file), folder / file.path().filename());
-    }
-    fs::create_directories((folder / kServiceProgram).parent_path());
-  }
-  ~ProductFolder() { fs::remove_all(folder); }
-  ProductFolder(const ProductFolder&) = delete;
-  ProductFolder& operator=(const ProductFolder&) = delete;
-
-  const fs::path folder = [] {
-    std::string name = fs::temp_directory_path() / "product-XXXXXX";
-    return fs::path(mkdtemp(name.data()));
-  }();
-};
-
 inline mac::NSTask StartService(const std::map<std::string, std::string>& environment = {}) {
   mac::NSTask service;
   service.launchPath = ProductFile(kServiceProgram);
@@ -48,21 +30,18 @@ inline mac::NSTask StartService(const std::map<std::string, std::string>& enviro
   EXPECT_TRUE(service.launch()) << service.launchError();
   return service;
 }
-inline mac::NSTask StartService(const ProductFolder& product) {
-  return StartService({{"MAC_EXECUTABLE", product.folder / kServiceProgram}});
-}
 
 // A service that is busy refuses, in its first scan above all, so it is told again.
 inline void TellToEnd(const mac::NSTask& service, const std::function<bool()>& heard) {
-  for (int i = 0; i < 2000 && !heard(); ++i) {
-    if (i % 10 == 0) kill(service.processIdentifier(), SIGUSR1);
-    std::this_thread::sleep_for(20ms);
-  }
-  EXPECT_TRUE(heard());
+  EXPECT_TRUE(Await([&] {
+    kill(service.processIdentifier(), SIGUSR1);
+    std::this_thread::sleep_for(200ms);
+    return heard();
+  }));
 }
 
 inline int StatusOf(mac::NSTask& program) {
-  EXPECT_TRUE(program.waitUntilExit(3min));
+  program.waitUntilExit();
   return program.terminationStatus();
 }
 
@@ -70,11 +49,8 @@ inline int StatusOf(mac::NSTask& program) {
 inline void Tell(const std::string& message) {
   MsgXPort request, reply;
   request.Set(message);
-  for (int i = 0; i < 3000; ++i) {
-    if (MsgXPortClient("TalSVC").Say(request, reply) == Sent::kTaken) return;
-    std::this_thread::sleep_for(10ms);
-  }
-  ADD_FAILURE() << "the service doesn't take " << message;
+  EXPECT_TRUE(Await([&] { return MsgXPortClient("TalSVC").Say(request, reply) == Sent::kTaken; }))
+      << message;
 }
 
 // For the desktop application, which only records. `members` are those of the request, such as
@@ -96,8 +72,7 @@ inline std::vector<Json::Value> Heard(const std::string& command) {
 
 // The message of this kind that comes after `known` others; "nothing" when it doesn't.
 inline Json::Value Next(const std::string& command, size_t known) {
-  for (int i = 0; i < 1000 && Heard(command).size() <= known; ++i)
-    std::this_thread::sleep_for(10ms);
+  Await([&] { return Heard(command).size() > known; });
   const auto heard = Heard(command);
   return heard.size() > known ? heard[known] : Json::Value("nothing");
 }

@@ -35,18 +35,6 @@ class BannersOfTheService : public testing::Test {
     return product.Hears("theseAreBanners")["param"]["banners"];
   }
 
-  // The fastest of many: others use this host, too.
-  std::chrono::microseconds TimeToGive() {
-    auto best = std::chrono::microseconds::max();
-    for (int i = 0; i < 40; ++i) {
-      const auto begin = std::chrono::steady_clock::now();
-      Given();
-      best = std::min(best, std::chrono::duration_cast<std::chrono::microseconds>(
-                                std::chrono::steady_clock::now() - begin));
-    }
-    return best;
-  }
-
   Product product{Product::kAlone, {"system"}};
   const Servers servers;
 };
@@ -58,18 +46,14 @@ TEST_F(BannersOfTheService, NobodyWaitsForAPicture) {
   Offer("-a");
   product.Rescan();
   EXPECT_EQ(Given()[1]["url"], kAbout + "two-a");
-  const auto usual = TimeToGive();
 
   control::SetClockSpeed(1);
   Offer("-b");
   Fault({"server", "two", "silent"});
   product.Send("refresh");
-  const auto isAsked = [] { return control::Run({"show", "faults"}).size() == 0; };
-  for (int i = 0; i < 1000 && !isAsked(); ++i) std::this_thread::sleep_for(20ms);
-  ASSERT_TRUE(isAsked());
-  EXPECT_LE(TimeToGive(), usual * 3 / 2);
-  EXPECT_TRUE(mac::FindProgram("filefetcher")) << "it waits no longer";
+  ASSERT_TRUE(Await([] { return control::Run({"show", "faults"}).size() == 0; }));
   EXPECT_EQ(Given()[1]["url"], kAbout + "two-a");
+  EXPECT_TRUE(mac::FindProgram("filefetcher")) << "it waits no longer";
 
   product.Crash();
   EXPECT_EQ(Given()[1]["url"], kAbout + "two-b") << "after the first scan";

@@ -49,14 +49,11 @@ class SecureErase : public testing::Test {
     return Hears();
   }
 
-  static void Await(const std::function<bool()>& holds) {
-    ASSERT_TRUE(mac::machine::Await(holds, std::chrono::hours(1)));
-  }
   static void AwaitDeparture() {
-    Await([] { return DiskOf("usb-nvme").empty(); });
+    ASSERT_TRUE(Await([] { return DiskOf("usb-nvme").empty(); }));
   }
   static void AwaitPrompt(size_t known) {
-    Await([&] { return Macctl("show prompts").size() > known; });
+    ASSERT_TRUE(Await([&] { return Macctl("show prompts").size() > known; }));
   }
 
   Product product;
@@ -194,7 +191,8 @@ TEST_F(InTrouble, EndsTrulyWithoutTheDrive) {
   };
   Macctl("fault volume.unmount " + DeviceOfVolume("Vault") + " times=always");
   Order(kDrive, true);
-  Await([] { return LayoutOf("usb-nvme").find("Work (not mounted)") != std::string::npos; });
+  ASSERT_TRUE(
+      Await([] { return LayoutOf("usb-nvme").find("Work (not mounted)") != std::string::npos; }));
   Macctl("detach usb-nvme");
   EXPECT_EQ(Hears(), kNotTried);
   Macctl("fault off");
@@ -243,7 +241,7 @@ TEST_F(InTrouble, RelinkTearsNothing) {
   product.Rescan();
   Macctl("fault drive.slow usb-nvme skip=30 seconds=20");  // while it is written
   Tell(R"({"to":"SVC","from":"TalCLI-1","cmd":"doUpdate_RIRA","param":"1"})");
-  Await([] { return Macctl("show faults").size() == 0; });
+  ASSERT_TRUE(Await([] { return Macctl("show faults").size() == 0; }));
   EXPECT_EQ(Relink(kDrive), kRefused) << "it is being updated";
   EXPECT_EQ(product.Hears("doUpdate_FW_Result")["result"][0], 1);
 
@@ -262,7 +260,7 @@ TEST_F(InTrouble, CanBeRepeatedAfterACrash) {
   const auto others = AllBut("usb-nvme");
   const std::pair<const char*, std::function<void()>> kSteps[] = {
       {"fault drive.slow usb-nvme match=EB5A81 seconds=20",
-       [] { Await([] { return Macctl("show faults").size() == 0; }); }},
+       [] { ASSERT_TRUE(Await([] { return Macctl("show faults").size() == 0; })); }},
       {"fault relink.back usb-nvme seconds=10", AwaitDeparture},
       {"set prompt hold", [known = Macctl("show prompts").size()] { AwaitPrompt(known); }},
   };
@@ -272,7 +270,7 @@ TEST_F(InTrouble, CanBeRepeatedAfterACrash) {
     await();
     product.Crash([] {
       Macctl("set prompt grant");
-      Await([] { return !DiskOf("usb-nvme").empty(); });
+      ASSERT_TRUE(Await([] { return !DiskOf("usb-nvme").empty(); }));
     });
     EXPECT_EQ(Erase(kDrive, true), kErased) << setUp;
     EXPECT_EQ(LayoutOf("usb-nvme"), kFormatted) << setUp;

@@ -34,7 +34,7 @@ Json::Value At(const std::string& path, const std::string& password) {
 // That the feature starts it.
 std::optional<mac::Value> AwaitApplication() {
   const auto isStart = [](const mac::Value& record) { return record["arguments"].exists(); };
-  return control::AwaitRecord("app", isStart, 10min);
+  return control::AwaitRecord("app", isStart, 1h);
 }
 
 class OwnersDrive : public testing::TestWithParam<std::string> {};
@@ -362,7 +362,7 @@ TEST_F(Neighbours, HearTheSameOfEachDrive) {
     }
     return notices;
   };
-  mac::machine::Await([&] { return heardByTheOther().size() == heard.size(); }, 10min);
+  Await([&] { return heardByTheOther().size() == heard.size(); });
   EXPECT_EQ(heardByTheOther(), heard);
 }
 

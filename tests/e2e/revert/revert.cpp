@@ -31,7 +31,7 @@ constexpr char kFormatted[] = "exfat NewVolume/128K 8190";
 std::string Psid() { return Macctl("drive usb-nvme")["options"]["psid"].asString(); }
 int Mode() { return static_cast<int>(Macctl("drive usb-nvme")["mode"].asInt()); }
 void AwaitDrive() {
-  ASSERT_TRUE(mac::machine::Await([] { return !DiskOf(kDrive).empty(); }, 1h));
+  ASSERT_TRUE(Await([] { return !DiskOf(kDrive).empty(); }));
 }
 
 class Forgotten : public testing::Test {
@@ -106,7 +106,7 @@ class Forgotten : public testing::Test {
     params["GUID"] = product::FeatureId("RIRA");
     params["msg"] = JsonText(order);
     product.Send("featCMD", params);
-    return mac::machine::Await([] { return Mode() == 3; }, 1min);
+    return Await([] { return Mode() == 3; });
   }
 
   // Whatever has become of a reset.
@@ -134,7 +134,7 @@ TEST_F(Forgotten, DriveIsUsableAgainAndNoOtherIsTouched) {
   const fs::path images = Product::Libraries() / "../../../B0ED1BB6-0C9B-467B-AA1A-D27AE44DCEBA";
   EXPECT_EQ(Support(), kSupported);
   Order(kRevert, kIndex, tp_strutils::LowerCase(Psid()));
-  ASSERT_TRUE(mac::machine::Await([&] { return DiskOf("usb-sata") == number; }, 1h));
+  ASSERT_TRUE(Await([&] { return DiskOf("usb-sata") == number; }));
   const auto others = AllBut(kDrive);
   EXPECT_THAT(
       AwaitStage("5_RIRA_Revert_Completed"),
@@ -234,7 +234,7 @@ TEST_F(Forgotten, NobodyWaitsForADialog) {
   Macctl("set prompt hold");
   const size_t prompts = Macctl("show prompts").size();
   Order(kRevert);
-  ASSERT_TRUE(mac::machine::Await([&] { return Macctl("show prompts").size() > prompts; }, 1h));
+  ASSERT_TRUE(Await([&] { return Macctl("show prompts").size() > prompts; }));
   for (const Command command : {kRevert, kRecover, kRevertAndRecover})
     EXPECT_EQ(Do(command), kRefused) << command;
   EXPECT_EQ(Support(0), kSystemDisk);
@@ -248,7 +248,7 @@ TEST_F(Forgotten, DriveThatHasGoneIsNoOther) {
   control::SetClockSpeed(1);
   Order(kRevert);
   const Servers& servers = product.MakersServers();
-  ASSERT_TRUE(mac::machine::Await([&] { return !servers.Requests("U1").empty(); }, 1min));
+  ASSERT_TRUE(Await([&] { return !servers.Requests("U1").empty(); }));
   const std::string number = DiskOf(kDrive);
   Macctl("detach usb-nvme");
   Macctl("attach usb-nvme-finger mode=4 password=another area=7");
@@ -345,7 +345,7 @@ TEST_P(ResetInTrouble, LeavesANewDrive) {
     Lock();
     Macctl(setUp);
     Order(kRevert);
-    ASSERT_TRUE(mac::machine::Await(isReached, 1h)) << setUp;
+    ASSERT_TRUE(Await(isReached)) << setUp;
     if (isKilled) {
       product.Crash();
     } else {

@@ -167,5 +167,5 @@ TEST_F(ForeignServer, HoldsUpNobodyButItsUpdate) {
   const auto begin = std::chrono::steady_clock::now();
   kill(service.processIdentifier(), SIGUSR1);
   EXPECT_EQ(StatusOf(service), 0);
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, 30s);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, kPatience) << "the download takes hours";
 }

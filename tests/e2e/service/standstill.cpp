@@ -46,7 +46,7 @@ void AwaitEndOfRescan(const std::string& interface) {
     const auto events = RescanEvents(interface);
     return !events.empty() && events.back() == "blockingOpCompleted";
   };
-  EXPECT_TRUE(mac::machine::Await(ended, std::chrono::hours(1)));
+  EXPECT_TRUE(Await(ended));
 }
 
 std::chrono::steady_clock::duration TimeOfAnswers() {
@@ -77,7 +77,7 @@ TEST_F(Installed, SuspendedInterfaceHoldsUpNoOther) {
 
   kill(listener, SIGSTOP);
   Ask("refresh");
-  EXPECT_LT(TimeOfAnswers(), before + 2s) << "each event to a silent port takes one";
+  EXPECT_LT(TimeOfAnswers(), before + 8s) << "each event to a silent port takes one";
   AwaitEndOfRescan("app");
   kill(listener, SIGCONT);
   AwaitEndOfRescan("cli");

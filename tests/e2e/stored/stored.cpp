@@ -78,8 +78,7 @@ class StoredFiles : public testing::Test {
   static void AwaitFiles(Holds holds) {
     for (const auto& file : kFiles) {
       const fs::path path = UserDataFolder() / file.name;
-      for (int i = 0; i < 2000 && !holds(path); ++i) std::this_thread::sleep_for(10ms);
-      EXPECT_TRUE(holds(path)) << path;
+      EXPECT_TRUE(::Await([&] { return holds(path); })) << path;
     }
   }
 

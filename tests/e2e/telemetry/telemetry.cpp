@@ -9,12 +9,6 @@
 
 namespace {
 
-template <class Holds>
-bool Await(Holds holds) {
-  for (int i = 0; i < 1000 && !holds(); ++i) std::this_thread::sleep_for(10ms);
-  return holds();
-}
-
 class RunningService : public testing::Test {
  protected:
   RunningService() {
@@ -23,7 +17,7 @@ class RunningService : public testing::Test {
     ReplaceFile(stored / "FITFeatureUsage", R"({"Global":{"Help":2},"ver":1})");
     ReplaceFile(stored / "FITConfig",
                 std::to_string(mac::Now().time_since_epoch() / std::chrono::nanoseconds(1)));
-    service = StartService(product);
+    service = StartService();
     desktop = DesktopApplication();
     Await([] { return mac::CFMessagePortCreateRemote("TalSVC") != nullptr; });
     Ask("registerName", R"("params":{"uiMsgServerName":"TalUI"})");
@@ -37,7 +31,6 @@ class RunningService : public testing::Test {
 
   const control::TestMachine machine{{"system", "sata"}};
   const Servers servers;
-  const ProductFolder product;
   const fs::path stored =
       *mac::UserDirectory(mac::Directory::kApplicationSupport) + "/Orvenda/Orvenda Talveron";
   mac::NSTask service, desktop;

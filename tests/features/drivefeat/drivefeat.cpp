@@ -8,6 +8,7 @@
 #include "Dev/Foun/loaded_library.h"
 #include "tests/support/feature_host.h"
 #include "tests/support/freed_memory.h"
+#include "tests/support/patience.h"
 #include "tests/support/portable_drive.h"
 #include "tests/support/service.h"
 
@@ -30,11 +31,11 @@ class DriveFeature : public testing::Test {
   }
   // What is said next.
   Json::Value Heard() {
-    for (int i = 0; heard_.empty() && i < 1000; ++i) {
+    const auto hears = [&] {
       for (const auto& message : host_.Heard()) heard_.push_back(message.json);
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    if (heard_.empty()) return "nothing";
+      return !heard_.empty();
+    };
+    if (!Await(hears)) return "nothing";
     const std::string json = heard_.front();
     heard_.pop_front();
     return ParseJson(json).value_or(json);

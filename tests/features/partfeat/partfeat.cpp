@@ -42,14 +42,13 @@ TEST_F(PartitionsFeature, ClaimsNoDriveWhileTheAdministratorIsAwaited) {
       DiskOf("usb-sata") + R"(s1","PARTITION_ALLOCATION_UNIT_SIZE":"64","DP_DISK_INDEX":)" +
       std::to_string(drive) + "}";
   ASSERT_EQ(modules->SendP2FMessage(kId, command.c_str()), 1);
-  ASSERT_TRUE(mac::machine::Await([] { return Macctl("show prompts").size() > 0; },
-                                  std::chrono::hours(24)));
+  ASSERT_TRUE(::Await([] { return Macctl("show prompts").size() > 0; }));
 
   auto claimed = std::async(std::launch::async, [&] {
     AllDrivesClaim(*modules->GetDIM());
     return true;
   });
-  EXPECT_EQ(claimed.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  EXPECT_EQ(claimed.wait_for(kPatience), std::future_status::ready);
   Macctl("set prompt grant");
   EXPECT_TRUE(Await([&] { return !received[kId].empty(); }));
   EXPECT_EQ(RecordedVolumes(drive), std::vector<std::wstring>{L"Films"});

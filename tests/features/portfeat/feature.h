@@ -23,6 +23,7 @@
 #include "outside/include/featmodules.h"
 #include "tests/support/device_text.h"
 #include "tests/support/log_records.h"
+#include "tests/support/patience.h"
 #include "tests/support/service.h"
 
 inline constexpr char kPassword[] = "a password in the clear";
@@ -90,8 +91,7 @@ class Feature {
   }
   Message Next() {
     std::unique_lock lock(mutex_);
-    if (!changed_.wait_for(lock, std::chrono::seconds(20), [&] { return !heard_.empty(); }))
-      return {};
+    if (!changed_.wait_for(lock, kPatience, [&] { return !heard_.empty(); })) return {};
     const Message next = heard_.front();
     heard_.pop_front();
     return next;

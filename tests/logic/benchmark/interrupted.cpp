@@ -22,8 +22,9 @@ void AwaitFio() {
   while (!mac::FindProgram("fio")) std::this_thread::sleep_for(milliseconds(1));
 }
 
-TEST_F(Benchmark, EndsWithinASecondWheneverItIsStopped) {
+TEST_F(Benchmark, EndsWheneverItIsStopped) {
   control::SetClockSpeed(1);
+  Fio("exec /usr/bin/fio \"$@\" --runtime=600");
   const fs::path volume = MountPoint();
   const struct {
     const char* moment;
@@ -44,8 +45,7 @@ TEST_F(Benchmark, EndsWithinASecondWheneverItIsStopped) {
     const auto stop = steady_clock::now();
     run.benchmark->StopBenchmark(true);
     EXPECT_EQ(run.End(), ePB_ERR_STOPPED);
-    // It takes a fraction of a second, but for a busy machine. What isn't ended takes five.
-    EXPECT_LT(steady_clock::now() - stop, std::chrono::seconds(3));
+    EXPECT_LT(steady_clock::now() - stop, kPatience) << "fio goes on for 10 minutes";
     EXPECT_TRUE(fs::is_empty(volume));
     EXPECT_THAT(run.Values(), Each(-1));
   }

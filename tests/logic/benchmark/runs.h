@@ -16,6 +16,7 @@
 #include "Dev/Foun/release.h"
 #include "tests/support/installed_product.h"
 #include "tests/support/machine.h"
+#include "tests/support/patience.h"
 #include "tests/support/programs.h"
 
 namespace fs = ghc::filesystem;

@@ -11,6 +11,7 @@
 #include "mac/clock.h"
 #include "mac/control/control.h"
 #include "tests/logic/driveinfo/fake_drives.h"
+#include "tests/support/patience.h"
 
 using namespace std::chrono_literals;
 
@@ -32,7 +33,7 @@ class Claims : public testing::Test {
     auto done = std::async(std::launch::async, work);
     const bool waited = done.wait_for(100ms) == std::future_status::timeout;
     release();
-    return waited && done.wait_for(10s) == std::future_status::ready;
+    return waited && done.wait_for(kPatience) == std::future_status::ready;
   }
 
   const mac::control::TestMachine machine_{{"system"}};

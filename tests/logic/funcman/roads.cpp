@@ -10,6 +10,7 @@
 #include "tests/support/child_process.h"
 #include "tests/support/machine.h"
 #include "tests/support/ordinary_user.h"
+#include "tests/support/patience.h"
 #include "tests/support/server.h"
 
 using namespace std::string_literals;
@@ -193,7 +194,7 @@ TEST_F(Roads, NoDownloadOutlastsItsTimeOrTheService) {
   });
   while (!fs::exists(tries_)) std::this_thread::yield();
   stop = true;
-  EXPECT_EQ(running.wait_for(20s), std::future_status::ready);
+  EXPECT_EQ(running.wait_for(kPatience), std::future_status::ready);
   fs::remove(hold_);
   EXPECT_EQ(running.get(), 2);
   EXPECT_EQ(Tries(), 1u);

@@ -26,14 +26,6 @@ class Updates : public testing::Test {
       drive.readBuffer = "00000000";  // internal drives don't say it
       drives_.drives.push_back(drive);
     }
-    using OSAL::SystemUtilsImplMac;
-    const fs::path built =
-        SystemUtilsImplMac::MakeNativePath(SystemUtilsImplMac::GetCurrentExeDir());
-    fs::create_directories(libraries_ / "Tests/fwupdate/bin");
-    for (const auto& file : fs::directory_iterator(built))
-      if (!file.is_directory())
-        fs::create_symlink(fs::canonical(file), libraries_ / file.path().filename());
-    setenv("MAC_EXECUTABLE", (libraries_ / "Tests/fwupdate/bin/test").c_str(), 1);
   }
 
   static PackageOptions For(const std::string& drive, PackageOptions more = {}) {
@@ -56,7 +48,7 @@ class Updates : public testing::Test {
 
   const Service service_;
   PlayedDrives drives_;
-  const fs::path libraries_ = std::getenv("MAC_MACHINE") + std::string("/own libraries");
+  const fs::path libraries_ = OSAL::SystemUtilsImplMac::GetCurrentExeDir();
 
  private:
   const Owned<ICPLManager> platform_{CreateNew_CPL_Manager()};

@@ -7,6 +7,7 @@
 #include "mac/clock.h"
 #include "tests/logic/srvcomm/maker.h"
 #include "tests/support/log_records.h"
+#include "tests/support/patience.h"
 
 using namespace std::chrono_literals;
 
@@ -56,7 +57,7 @@ TEST(Connect, AServerThatBreaksOffWasThere) {
   LeadTo(listener.port);
   constexpr int kTimes = 20;
   std::thread server([&] {
-    for (int i = 0; i < kTimes && listener.Await(10s); ++i) {
+    for (int i = 0; i < kTimes && listener.Await(kPatience); ++i) {
       const auto client = listener.Accept();
       const sockaddr nobody{AF_UNSPEC, {}};
       connect(client.Number(), &nobody, sizeof nobody);  // the socket's way to break off
@@ -116,7 +117,7 @@ TEST(StopFlag, EndsAllThatWaits) {
       std::this_thread::sleep_for(50ms);
       stop = true;
     });
-    EXPECT_LT(Took([&] { EXPECT_FALSE(work()); }), 5s);
+    EXPECT_LT(Took([&] { EXPECT_FALSE(work()); }), 9s) << "by itself it takes 10";
     later.join();
   };
 

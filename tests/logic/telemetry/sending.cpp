@@ -152,7 +152,8 @@ TEST_F(Sending, AReleaseEndsAllWaits) {
     control::SetClockSpeed(1);
     const auto begin = std::chrono::steady_clock::now();
     engine_ = NewEngine();
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 5s) << given.what;
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 9s)
+        << given.what << ": by itself it takes 10";
     EXPECT_EQ(Reports().size(), 0u) << given.what;
   }
 }

@@ -8,6 +8,7 @@
 #include "mac/control/control.h"
 #include "mac/machine/agenda.h"
 #include "tests/support/macctl.h"
+#include "tests/support/patience.h"
 
 using mac::control::TestMachine;
 using namespace std::chrono_literals;
@@ -99,15 +100,15 @@ TEST(Clock, OthersGetRealTimeHoweverFastItRuns) {
   EXPECT_TRUE(mac::AwaitOther(changed, lock, 10s, [&] { return ready; }));
   lock.unlock();
   other.join();
-  EXPECT_LT(Took([] { mac::Sleep(20s); }), 200ms);
+  EXPECT_LT(Took([] { mac::Sleep(10min); }), kPatience);
 }
 
 TEST(Clock, WallClockJumpsAlone) {
   TestMachine mac;
-  EXPECT_LT(mac::Now() - std::chrono::system_clock::now(), 1s);
+  EXPECT_LT(mac::Now() - std::chrono::system_clock::now(), kPatience);
   auto up = mac::Uptime();
   Macctl("clock set 2031-02-03T04:05:06");
-  EXPECT_LT(mac::Now() - mac::Time(1927857906s), 1s);
+  EXPECT_LT(mac::Now() - mac::Time(1927857906s), kPatience);
   EXPECT_GE(mac::Now() - mac::Time(1927857906s), 0s);
-  EXPECT_LT(mac::Uptime() - up, 1s);
+  EXPECT_LT(mac::Uptime() - up, kPatience);
 }

@@ -108,7 +108,7 @@ TEST(Machine, ListenerHearsAllFromItsReadOn) {
     });
   }
   for (std::thread& writer : writers) writer.join();
-  EXPECT_TRUE(machine::Await([&] { return count == 200; }, 5s));
+  EXPECT_TRUE(machine::Await([&] { return count == 200; }, 1h));
   listening = nullptr;
   machine::Announce({"count", "late", {}});
   std::this_thread::sleep_for(20ms);

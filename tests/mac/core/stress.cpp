@@ -74,7 +74,7 @@ TEST(Stress, KillsLeaveTheMachineWhole) {
   EXPECT_GT(steps, 200);
   EXPECT_EQ(Count("followed"), steps);
   EXPECT_TRUE(
-      machine::Await([&] { return !heard.empty() && heard.back() == std::to_string(steps); }, 2s));
+      machine::Await([&] { return !heard.empty() && heard.back() == std::to_string(steps); }, 1h));
   listening = nullptr;
   std::int64_t first = std::stoll(heard.front());
   EXPECT_LE(first, missed + 1);
@@ -112,7 +112,7 @@ class Ear {
         all.push_back(row[0].asString());
       }
     });
-    machine::Await([&] { return LastHeard(all.size()) == all; }, 5s);
+    machine::Await([&] { return LastHeard(all.size()) == all; }, 1h);
     EXPECT_EQ(LastHeard(all.size()), all);
     std::lock_guard lock(mutex_);
     EXPECT_EQ(heard_.size(), static_cast<std::size_t>(last - first_));

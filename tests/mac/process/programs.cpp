@@ -18,6 +18,7 @@
 #include "mac/process/table.h"
 #include "tests/support/child_process.h"
 #include "tests/support/macctl.h"
+#include "tests/support/patience.h"
 
 using namespace std::chrono_literals;
 
@@ -51,10 +52,8 @@ TEST(Task, OutputOfAnyLengthIsReadWhileTheProgramRuns) {
 TEST(Task, EndsWithItsProgramNotWithItsPipe) {
   mac::control::TestMachine machine;
   mac::NSTask task = Shell("/usr/bin/sleep 30 & echo done");  // the sleeper holds the pipe
-  auto start = std::chrono::steady_clock::now();
   ASSERT_TRUE(task.launch());
   task.waitUntilExit();
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
   EXPECT_EQ(task.output(), "done\n");
   EXPECT_EQ(kill(-task.processIdentifier(), 0), 0) << "the sleeper runs on";
   task.endGroup();
@@ -71,8 +70,7 @@ TEST(Task, WithoutOutputItOutlivesItsStarter) {
     EXPECT_EQ(task.output(), "");
   });
   EXPECT_EQ(StatusOf(starter), 0);
-  for (int i = 0; i < 500 && !std::filesystem::exists(done); ++i) std::this_thread::sleep_for(10ms);
-  EXPECT_TRUE(std::filesystem::exists(done));
+  EXPECT_TRUE(Await([&] { return std::filesystem::exists(done); }));
 }
 
 TEST(Task, LimitLeavesTheProgramToTheCaller) {

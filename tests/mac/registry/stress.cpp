@@ -94,7 +94,7 @@ bool HearAll() {
     return visits(published) == kVisits && visits(terminated) == kVisits &&
            appeared == kVisits + 1 && vanished == kVisits;
   };
-  const bool heard = loop.Until(all, std::chrono::seconds(50));
+  const bool heard = loop.Until(all);
   if (!heard) {
     std::fprintf(stderr, "published %d, terminated %d, appeared %d, vanished %d of %d\n",
                  visits(published), visits(terminated), appeared, vanished, kVisits);

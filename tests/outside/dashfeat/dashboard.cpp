@@ -43,12 +43,10 @@ class Dashboard : public Modules {
 
   // That this is the last temperature that was kept of the first drive.
   bool AwaitLast(int degrees) {
-    for (int i = 0; i < 500; ++i) {
+    return ::Await([&] {
       const Json::Value history = Ask(R"({"HOME_CMD_TYPE":9})")["HISTORY"];
-      if (!history.empty() && history[history.size() - 1][1] == degrees) return true;
-      std::this_thread::sleep_for(10ms);
-    }
-    return false;
+      return !history.empty() && history[history.size() - 1][1] == degrees;
+    });
   }
   bool HasHistoryOpen() const {
     for (const auto& file : fs::directory_iterator("/proc/self/fd")) {

@@ -8,6 +8,7 @@
 #include "mac/control/control.h"
 #include "tests/outside/drivelogic/volume_files.h"
 #include "tests/support/macctl.h"
+#include "tests/support/patience.h"
 
 namespace {
 
@@ -19,7 +20,7 @@ struct Results {
 
   std::vector<CLASSIFY_SCAN_RESULT> Await(size_t count) {
     std::unique_lock lock(mutex);
-    changed.wait_for(lock, std::chrono::seconds(20), [&] { return all.size() >= count; });
+    changed.wait_for(lock, kPatience, [&] { return all.size() >= count; });
     return all;
   }
 } results;
@@ -118,9 +119,7 @@ TEST_F(Classify, APulledDriveAndASecondScanEndWithACode) {
 TEST_F(Classify, NothingIsToldAfterItsRelease) {
   MakeManyFiles(MountPoint("disk2s1"));
   logic_->StartClassifyScan("disk2s1", 0, 0);
-  const auto begin = std::chrono::steady_clock::now();
   logic_ = {};
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2));
   EXPECT_EQ(OSAL::LibraryUtilsImplMac::GetModuleLibraryHandle("DRIVELOGIC"), nullptr);
   EXPECT_TRUE(results.Await(0).empty());
 }

@@ -56,7 +56,7 @@ TEST(DesktopApplication, IsAWorseListenerWhenTold) {
     const auto hasStarted = [&](const mac::Value&) {
       return control::Records("app").size() > before;
     };
-    ASSERT_TRUE(control::AwaitRecord("app", hasStarted, std::chrono::seconds(20)));
+    ASSERT_TRUE(control::AwaitRecord("app", hasStarted, std::chrono::hours(1)));
 
     mac::CFMessagePortRef port;
     for (int i = 0; !port && i < (sent == kNoPort ? 10 : 2000); ++i) {

@@ -6,6 +6,7 @@
 #include "mac/network.h"
 #include "tests/outside/servers/client.h"
 #include "tests/support/child_process.h"
+#include "tests/support/patience.h"
 
 using namespace std::chrono_literals;
 namespace fs = ghc::filesystem;
@@ -76,7 +77,7 @@ TEST_F(Downloads, GiveUpWithoutProgress) {
     Macctl("fault " + std::string(fault));
     const auto begin = std::chrono::steady_clock::now();
     EXPECT_EQ(Fetch(kUrl), 1) << fault;
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 20s);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, kPatience);
   }
 }
 
@@ -99,7 +100,7 @@ TEST_F(Downloads, EndWithTheirCaller) {
   wanted.arguments = Arguments(kUrl);
   ASSERT_TRUE(orphan.launch() && wanted.launch());
   kill(caller, SIGKILL);
-  EXPECT_TRUE(orphan.waitUntilExit(20s));
+  EXPECT_TRUE(orphan.waitUntilExit());
   EXPECT_TRUE(wanted.isRunning());
   wanted.terminate();
   StatusOf(caller);

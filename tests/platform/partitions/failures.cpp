@@ -10,6 +10,7 @@
 #include "mac/settings.h"
 #include "tests/platform/partitions/quick_machine.h"
 #include "tests/support/file_faults.h"
+#include "tests/support/patience.h"
 #include "tests/support/users.h"
 
 using testing::HasSubstr;
@@ -120,7 +121,7 @@ TEST(Administrator, GrantsNothingOnADriveThatCameMeanwhile) {
     const size_t asked = PromptCount();
     Macctl("set prompt hold");
     auto done = std::async(std::launch::async, step);
-    ASSERT_TRUE(mac::machine::Await([&] { return PromptCount() > asked; }, std::chrono::hours(24)));
+    ASSERT_TRUE(Await([&] { return PromptCount() > asked; }));
     Macctl("detach usb-sata");
     Macctl("attach sata");
     const auto drives = AllBut("usb-sata");
@@ -208,7 +209,7 @@ TEST(Administrator, GrantsNothingOnPartitionsThatWereMadeMeanwhile) {
   QuickMachine machine;
   Macctl("set prompt hold");
   auto done = std::async(std::launch::async, SetStandardUnits);
-  ASSERT_TRUE(mac::machine::Await([] { return PromptCount() > 0; }, std::chrono::hours(24)));
+  ASSERT_TRUE(Await([] { return PromptCount() > 0; }));
   ASSERT_EQ(Diskutil({"partitionDisk", "disk2", "MBR", "exfat", "Theirs", "0b"}).status, 0);
   ASSERT_EQ(Diskutil({"unmount", "disk2s1"}).status, 0);
   Macctl("set prompt grant");

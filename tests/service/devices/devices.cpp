@@ -59,7 +59,7 @@ struct Watching : RunningService {
   // What has been said since the last time: "+text" for arrivals, "-text" for departures.
   Texts Next(size_t count) {
     std::unique_lock lock(mutex);
-    EXPECT_TRUE(changed.wait_for(lock, 20s, [&] { return heard.size() >= count; })) << count;
+    EXPECT_TRUE(changed.wait_for(lock, kPatience, [&] { return heard.size() >= count; })) << count;
     return std::exchange(heard, {});
   }
 
@@ -202,7 +202,7 @@ TEST(Devices, TheLastWordAboutEachIsRight) {
     while (DiskOf("zaphe").empty()) std::this_thread::sleep_for(10ms);
     const Texts there =
         All("+", {"zaphe", "usb-sata", "sd-card", "sd-express", "flash", "thunderbolt"});
-    for (int i = 0; i < 100 && !service.Knows(there); ++i) std::this_thread::sleep_for(100ms);
+    Await([&] { return service.Knows(there); });
     std::this_thread::sleep_for(300ms);
     EXPECT_TRUE(service.Knows(there))
         << testing::PrintToString(there) << testing::PrintToString(service.heard);

@@ -28,13 +28,6 @@ pid_t Program(const std::string& name) {
 }
 void End(pid_t program) { kill(program, SIGKILL); }
 
-// True once it holds.
-template <class Condition>
-bool Soon(Condition holds) {
-  for (int i = 0; i < 1000 && !holds(); ++i) std::this_thread::sleep_for(10ms);
-  return holds();
-}
-
 struct Service {
   control::TestMachine machine;
   F2PMsgCallbackList subscriptions;
@@ -59,13 +52,13 @@ TEST(Registrations, EndWithTheirOwnProcess) {
   EXPECT_FALSE(service.subscriptions.Has("d"));
 
   End(cli);
-  EXPECT_TRUE(Soon([&] { return registrations.Names() == Names{"Other", "TalUI"}; }));
+  EXPECT_TRUE(Await([&] { return registrations.Names() == Names{"Other", "TalUI"}; }));
   EXPECT_THAT(service.subscriptions.GetUIs(kBackup), ElementsAre("TalUI"));
   End(other);
-  EXPECT_TRUE(Soon([&] { return registrations.Names() == Names{"TalUI"}; }));
+  EXPECT_TRUE(Await([&] { return registrations.Names() == Names{"TalUI"}; }));
   EXPECT_EQ(service.allLeft, 0) << "the desktop application's work goes on";
   End(desktop);
-  EXPECT_TRUE(Soon([&] { return service.allLeft == 1; }));
+  EXPECT_TRUE(Await([&] { return service.allLeft == 1; }));
   EXPECT_THAT(registrations.Names(), IsEmpty());
 }
 
@@ -107,7 +100,7 @@ TEST(Registrations, OfTwoInstancesEachHasItsWatchdog) {
   std::this_thread::sleep_for(100ms);
   EXPECT_THAT(registrations.Names(), ElementsAre("TalUI"));
   End(second);
-  EXPECT_TRUE(Soon([&] { return registrations.Names().empty(); }));
+  EXPECT_TRUE(Await([&] { return registrations.Names().empty(); }));
 }
 
 // A child of the same name ends before its interface, or outlives it.
@@ -133,7 +126,7 @@ TEST(Registrations, AnInterfaceIsThereAsLongAsItsPort) {
     EXPECT_EQ(service.allLeft, crash);
   }
   port.reset();
-  EXPECT_TRUE(Soon([&] { return service.allLeft == 3; }));
+  EXPECT_TRUE(Await([&] { return service.allLeft == 3; }));
   EXPECT_THAT(registrations.Names(), IsEmpty());
 }
 

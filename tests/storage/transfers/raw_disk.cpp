@@ -11,6 +11,7 @@
 #include "mac/machine/machine.h"
 #include "mac/process.h"
 #include "tests/support/log_records.h"
+#include "tests/support/patience.h"
 #include "tests/support/transfers.h"
 
 namespace {
@@ -200,8 +201,7 @@ TEST(RawDisk, ConsentIsNotForADiskThatCameMeanwhile) {
     const size_t asked = Macctl("show prompts").size();
     Macctl(stop);
     auto opened = std::async(std::launch::async, [&] { return Node(node)->Open(true); });
-    ASSERT_TRUE(mac::machine::Await([&] { return Macctl("show prompts").size() > asked; },
-                                    std::chrono::minutes(1)));
+    ASSERT_TRUE(Await([&] { return Macctl("show prompts").size() > asked; }));
     while (*goOn == 0 && Macctl("show faults").size() != 0) std::this_thread::yield();
     Macctl("detach sd-card");
     Macctl("attach sata");
@@ -233,7 +233,7 @@ TEST(RawDisk, NobodyWaitsLongForAnOpenDialog) {
   EXPECT_LT(mac::Uptime() - begun, std::chrono::minutes(1));
   EXPECT_EQ(Macctl("show prompts").size(), 1u);
   Macctl("set prompt grant");
-  EXPECT_TRUE(mac::machine::Await([&] { return disk->Open(true) == 1; }, std::chrono::minutes(10)));
+  EXPECT_TRUE(Await([&] { return disk->Open(true) == 1; }));
 }
 
 TEST(RawDisk, AsksInTheApplicationsLanguage) {

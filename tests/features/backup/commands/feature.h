@@ -22,6 +22,7 @@
 #include "Dev/Pres/UIMGR/recursive_mutex.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
 #include "outside/include/featmodules.h"
+#include "tests/support/patience.h"
 #include "tests/support/programs.h"
 #include "tests/support/service.h"
 
@@ -80,7 +81,7 @@ class BackupFeature : public testing::Test {
       }
       return false;
     };
-    EXPECT_TRUE(changed_.wait_for(lock, std::chrono::seconds(20), isThere)) << key << value;
+    EXPECT_TRUE(changed_.wait_for(lock, kPatience, isThere)) << key << value;
     return found;
   }
   Json::Value Says(int type) { return Next(product::FeatureId("BR"), "RESP_TYPE", type); }

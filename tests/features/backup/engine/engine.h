@@ -20,6 +20,7 @@
 #include "Dev/Foun/whole_file.h"
 #include "mac/host.h"
 #include "tests/support/machine.h"
+#include "tests/support/patience.h"
 
 namespace fs = ghc::filesystem;
 
@@ -89,8 +90,7 @@ class PlayedFeature : public IRunFeature {
       }
       return found;
     };
-    EXPECT_TRUE(changed_.wait_for(lock, std::chrono::seconds(30),
-                                  [&] { return finals().size() >= count; }));
+    EXPECT_TRUE(changed_.wait_for(lock, kPatience, [&] { return finals().size() >= count; }));
     const std::vector<BRFeatMsg> found = finals();
     progress.clear();
     for (const BRFeatMsg& answer : answers_) {

@@ -10,6 +10,7 @@
 
 #include "Dev/BL/PROVLOGIC/manager.h"
 #include "Dev/Foun/export.h"
+#include "tests/support/patience.h"
 
 namespace {
 
@@ -48,8 +49,7 @@ class PlayedLogic : public IPROVLOGIC {
     std::unique_lock lock(s_mutex);
     s_together = std::max(s_together, ++s_underWay);
     s_changed.notify_all();
-    const bool met =
-        s_changed.wait_for(lock, std::chrono::seconds(20), [&] { return s_together >= bytes; });
+    const bool met = s_changed.wait_for(lock, kPatience, [&] { return s_together >= bytes; });
     --s_underWay;
     return met ? PROVLOGIC_OK : PROVLOGIC_FAILED;
   }
