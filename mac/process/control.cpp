@@ -78,13 +78,10 @@ void Install(const std::string& path, bool copy) {
   fs::path installed =
       home / "Application Support/Orvenda/Orvenda Talveron" / application.filename();
   fs::create_directories(installed.parent_path());
-  std::error_code present;
-  fs::create_directory_symlink("Contents", application / "contents", present);  // one caller's way
   fs::remove_all(installed);
-  if (copy)
-    LayOut(application, installed, Files::kCopies);
-  else
-    fs::create_directory_symlink(application, installed);
+  LayOut(application, installed, copy ? Files::kCopies : Files::kLinks);
+  std::error_code present;
+  fs::create_directory_symlink("Contents", installed / "contents", present);  // one caller's way
 
   fs::create_directories(home / "LaunchAgents");
   std::string label = product::kServiceIdentifier;

@@ -115,9 +115,9 @@ TEST(Install, PutsTheApplicationIntoTheUsersHome) {
                                     "/Orvenda/Orvenda Talveron/OrvendaTalveron.app";
   for (bool copy : {false, true}) {
     mac::control::Install(built + "/", copy);
-    EXPECT_EQ(std::filesystem::is_symlink(installed), !copy);
-    EXPECT_TRUE(std::filesystem::exists(installed / "contents/Service/file"));
+    EXPECT_EQ(std::filesystem::is_symlink(installed / "contents/Service/file"), !copy);
+    EXPECT_FALSE(std::filesystem::exists(installed / "Contents/Service/Tests"));
   }
-  EXPECT_FALSE(std::filesystem::exists(installed / "Contents/Service/Tests"));
+  EXPECT_FALSE(std::filesystem::exists(built + "/contents")) << "what was built stays as it is";
   EXPECT_EQ(mac::ShellOutput("ls ~/Library/LaunchAgents"), "com.orvenda.talveronsvc.plist\n");
 }
