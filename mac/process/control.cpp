@@ -30,13 +30,14 @@ constexpr char kService[] =
 
 enum class Files { kLinks, kCopies };
 
-// Without the tests. A library's second name stays a link to its first.
+// Without the tests, and what one of them hides there for a moment. A library's second name stays a
+// link to its first.
 void LayOut(const fs::path& from, const fs::path& to, Files files) {
   fs::create_directories(to);
   for (const fs::directory_entry& entry : fs::directory_iterator(from)) {
     const fs::path& file = entry.path();
     const fs::path target = to / file.filename();
-    if (file.filename() == "Tests") continue;
+    if (file.filename() == "Tests" || file.filename().string()[0] == '.') continue;
     if (entry.is_symlink() && fs::read_symlink(file).is_relative())
       fs::copy_symlink(file, target);
     else if (entry.is_directory())

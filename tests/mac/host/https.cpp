@@ -25,7 +25,7 @@ class SecureServer : public Listener {
     Dl_info library{};
     dladdr(reinterpret_cast<void*>(&mac::expectedContentLength), &library);
     certificate_ = std::filesystem::path(library.dli_fname)
-                       .replace_filename("test-" + std::to_string(getpid()) + ".crt");
+                       .replace_filename(".test-" + std::to_string(getpid()) + ".crt");
     key_ = getenv("MAC_MACHINE") + std::string("/server.key");
     mac::ShellOutput(
         "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 2 -subj "
