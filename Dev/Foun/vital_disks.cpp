@@ -1,6 +1,8 @@
 #include "Dev/Foun/vital_disks.h"
 
+#include <algorithm>
 #include <string>
+#include <vector>
 
 #include "Dev/Foun/user_data.h"
 #include "mac/disks.h"
@@ -9,24 +11,34 @@ namespace {
 
 mac::Value Named(const std::string& bsdName) { return mac::IOBSDNameMatching(bsdName); }
 
-// The volume on which a file lies, or would lie: "disk1s5".
-std::string VolumeOf(ghc::filesystem::path path) {
+// What a file lies on, or would lie on: "/dev/disk1s5", or "//server/homes". Empty: nobody knows.
+std::string SourceOf(ghc::filesystem::path path) {
   mac::StatFs volume;
   while (!mac::statfs(path.string(), volume)) {
     if (!path.has_relative_path()) return "";
     path = path.parent_path();
   }
-  return volume.f_mntfromname.substr(volume.f_mntfromname.rfind('/') + 1);
+  return volume.f_mntfromname;
+}
+
+bool IsOnServer(const std::string& source) {
+  return !source.empty() && source.rfind("/dev/", 0) != 0;
 }
 
 // What must stay for the volume's sake. An APFS volume needs all of its container, which has an
-// entry on each drive that it lies on. False: the registry doesn't answer.
-bool FindMediaOf(const std::string& volume, mac::io_iterator_t& media) {
+// entry on each drive that it lies on. Empty: the registry doesn't find it now.
+std::vector<mac::io_service_t> MediaOf(const std::string& source) {
+  const std::string volume = source.substr(source.rfind('/') + 1);
   const std::string whole = volume.substr(0, volume.find('s', sizeof "disk" - 1));
-  const bool isInContainer =
-      mac::IOObjectConformsTo(mac::IOServiceGetMatchingService(Named(whole)), "AppleAPFSMedia");
-  return mac::IOServiceGetMatchingServices(Named(isInContainer ? whole : volume), media) ==
-         mac::kIOReturnSuccess;
+  const mac::io_service_t disk = mac::IOServiceGetMatchingService(Named(whole));
+  if (!disk) return {};
+  const bool isInContainer = mac::IOObjectConformsTo(disk, "AppleAPFSMedia");
+  mac::io_iterator_t found;
+  mac::IOServiceGetMatchingServices(Named(isInContainer ? whole : volume), found);
+  std::vector<mac::io_service_t> media;
+  while (const mac::io_service_t entry = found ? mac::IOIteratorNext(found) : mac::io_service_t())
+    media.push_back(entry);
+  return media;
 }
 
 bool Holds(const mac::io_service_t& medium, mac::io_service_t entry) {
@@ -34,16 +46,17 @@ bool Holds(const mac::io_service_t& medium, mac::io_service_t entry) {
   return bool(entry);
 }
 
+bool MayHold(const mac::io_service_t& medium, const std::string& source) {
+  const std::vector<mac::io_service_t> media = MediaOf(source);
+  const auto isHeld = [&](const mac::io_service_t& entry) { return Holds(medium, entry); };
+  return media.empty() || std::any_of(media.begin(), media.end(), isHeld);
+}
+
 }  // namespace
 
 bool IsVital(const mac::io_service_t& medium) {
-  for (const ghc::filesystem::path& place : {ghc::filesystem::path("/"), UserDataFolder()}) {
-    mac::io_iterator_t media;
-    if (!FindMediaOf(VolumeOf(place), media)) return true;
-    while (const mac::io_service_t entry = media ? mac::IOIteratorNext(media) : mac::io_service_t())
-      if (Holds(medium, entry)) return true;
-  }
-  return false;
+  const std::string home = SourceOf(UserDataFolder());
+  return !medium || MayHold(medium, SourceOf("/")) || (!IsOnServer(home) && MayHold(medium, home));
 }
 
 bool IsVitalDisk(unsigned number) {

@@ -6,7 +6,8 @@
 
 #include "mac/registry.h"
 
-// Of the registry entry of a whole disk or of a partition. Asks the system each time.
+// Of the registry entry of a whole disk or of a partition. Asks the system each time. What nobody
+// finds at this moment may be any disk, and counts as vital.
 bool IsVital(const mac::io_service_t& medium);
 // "disk4" with the number 4.
 bool IsVitalDisk(unsigned number);

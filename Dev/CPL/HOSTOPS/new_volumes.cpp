@@ -73,6 +73,22 @@ bool UnmountEmpty(const ChangedDisk& disk, const std::string& device) {
   return Soon(disk, unmount) && isEmpty;
 }
 
+bool IsReadOnly(const std::string& device) {
+  const std::vector<mac::StatFs> volumes = mac::getmntinfo();
+  return std::any_of(volumes.begin(), volumes.end(), [&](const mac::StatFs& volume) {
+    return volume.f_mntfromname == "/dev/" + device && volume.readOnly;
+  });
+}
+
+// Mounting changes nothing about a volume that is still mounted from the look, since somebody has
+// opened it.
+bool MountForUse(const ChangedDisk& disk, const std::string& device) {
+  return Soon(disk, [&] {
+    if (IsReadOnly(device)) disk.Run({"unmount", device});
+    return disk.Run({"mount", device}) && !IsReadOnly(device);
+  });
+}
+
 bool FormatExFat(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
                  const std::string& device, const std::string& name, const std::string& unitSize) {
   mac::NSTask formatter;
@@ -214,7 +230,7 @@ Units SetUnits(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
                const std::string& device, const std::string& name, const std::string& unitSize) {
   const bool isEmpty = UnmountEmpty(disk, device);
   const bool isFormatted = isEmpty && FormatExFat(disk, rights, device, name, unitSize);
-  const bool isMounted = Soon(disk, [&] { return disk.Run({"mount", device}); });
+  const bool isMounted = MountForUse(disk, device);
   if (isMounted && !isEmpty) return Units::Kept;
   return isMounted && isFormatted ? Units::Set : Units::Failed;
 }

@@ -60,7 +60,8 @@ Answer AskAdministrator(const ChangedDisk& disk, const PrivilegedStep& step,
                         mac::AuthorizationRef& rights);
 
 // Formats a new exFAT volume with allocation units of that many bytes. It keeps the units that it
-// has when somebody uses it by now, or has stored something there.
+// has when somebody uses it by now, or has stored something there. Failed also when he can't store
+// anything there in the end.
 enum class Units { Set, Kept, Failed };
 Units SetUnits(const ChangedDisk& disk, const mac::AuthorizationRef& rights,
                const std::string& device, const std::string& name, const std::string& unitSize);

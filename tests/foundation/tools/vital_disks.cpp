@@ -36,8 +36,13 @@ TEST(VitalDisks, HoldTheSystemAndItsUsersHome) {
   }
 }
 
-TEST(VitalDisks, AreAllWhileTheRegistryDoesntAnswer) {
+// Each question in turn finds nothing: the disk itself, the system's, and the home's.
+TEST(VitalDisks, AreAllThatTheRegistryDoesntFind) {
   const mac::control::TestMachine machine({"usb-nvme"});
-  Macctl("fault registry.match times=always");
-  EXPECT_TRUE(IsVitalDisk(2));
+  ASSERT_FALSE(IsVitalDisk(2));
+  for (int question = 0; question < 5; ++question) {
+    Macctl("fault registry.match skip=" + std::to_string(question));
+    EXPECT_TRUE(IsVitalDisk(2)) << question;
+    Macctl("fault off");
+  }
 }

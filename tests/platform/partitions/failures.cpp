@@ -196,6 +196,30 @@ TEST(Administrator, GrantsNothingOnAVolumeThatIsUsedAfterALook) {
   EXPECT_EQ(volume().uuid, uuid);
 }
 
+// The look is read-only.
+TEST(Administrator, GetsNoSuccessWithAVolumeThatStaysReadOnly) {
+  QuickMachine machine;
+  const auto volume = [] { return *mac::disks::Find("disk2s1")->volume; };
+  const auto hang = [](const char* times) {
+    Macctl(std::string("fault program diskutil unmount status=1 ") + times);
+  };
+  const auto isHanging = [] { return Macctl("show faults").size() == 0; };
+  for (const bool isClosedInTime : {true, false}) {
+    mac::control::SetClockSpeed(1);
+    hang("skip=1 seconds=600");
+    auto formatted = std::async(std::launch::async, [] { return FormatAsExFat(L"64"); });
+    ASSERT_TRUE(mac::machine::Await(isHanging, 1h));
+    ASSERT_TRUE(volume().readOnly);
+    Macctl("volume disk2s1 busy=1");
+    hang("skip=5 seconds=3600");  // the first after the look
+    mac::control::SetClockSpeed(1000);
+    ASSERT_TRUE(mac::machine::Await(isHanging, 24h));
+    if (isClosedInTime) Macctl("volume disk2s1 busy=0");
+    EXPECT_EQ(formatted.get(), Outcome(isClosedInTime, false));
+    EXPECT_NE(volume().readOnly, isClosedInTime);
+  }
+}
+
 TEST(Administrator, GrantsNothingOnAVolumeThatCantBeListed) {
   QuickMachine machine;
   const mac::disks::Volume volume = *mac::disks::Find("disk2s1")->volume;
