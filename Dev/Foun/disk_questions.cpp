@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Dev/Foun/program_output.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/Foun/texts.h"
 #include "mac/disks.h"
 #include "mac/questions.h"
@@ -12,17 +13,10 @@ namespace {
 
 // The registry's id of the drive's disk, which no later drive gets; for "disk5s1", "/dev/disk5s1"
 // or "/dev/rdisk5s1", also in a container on that drive. 0: there is no such disk.
-uint64_t DriveOfDisk(std::string name) {
-  for (const std::string folder : {"/dev/r", "/dev/"}) {
-    if (name.rfind(folder + "disk", 0) == 0) name.erase(0, folder.size());
-  }
-  uint64_t drive = 0;
-  auto entry = mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(name));
-  for (; entry; entry = mac::IORegistryEntryGetParentEntry(entry)) {
-    if (mac::IOObjectConformsTo(entry, "IOMedia"))
-      drive = mac::IORegistryEntryGetRegistryEntryID(entry);
-  }
-  return drive;
+uint64_t DriveOfDisk(const std::string& name) {
+  const std::string node = BsdName(name);
+  const auto disk = DiskNamed(node.empty() ? name : node);
+  return mac::IORegistryEntryGetRegistryEntryID(WholeDriveOf(disk));
 }
 
 std::string UuidOf(const mac::StatFs& volume) {

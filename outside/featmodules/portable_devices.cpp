@@ -1,6 +1,6 @@
 #include "outside/featmodules/portable_devices.h"
 
-#include "Dev/ZOR/Transfers/registry_walk.h"
+#include "Dev/Foun/registry_walk.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 
 #include "Dev/BL/DRIVEINFO/drive_reader.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/registry_walk.h"
 #include "mac/disks.h"
 
 namespace {
@@ -44,16 +45,6 @@ IDIComm::PARTITION_INFO PartitionOf(const CPLPartitionInfo& listed) {
   return partition;
 }
 
-// The physical drive below a disk: the outermost whole disk.
-unsigned PhysicalDriveOf(mac::io_object_t entry) {
-  unsigned drive = 0;
-  for (; entry; entry = mac::IORegistryEntryGetParentEntry(entry)) {
-    if (!mac::IORegistryEntryCreateCFProperty(entry, "Whole").asBool()) continue;
-    drive = static_cast<unsigned>(mac::IORegistryEntryCreateCFProperty(entry, "BSD Unit").asUInt());
-  }
-  return drive;
-}
-
 // The drives on which the volume at "/" lies. What the boot query answers may be another one: the
 // drive of the next start. A container that spans two drives stands below each of them.
 //
@@ -67,7 +58,8 @@ std::set<unsigned> SystemDrives() {
   mac::io_iterator_t disks;
   mac::IOServiceGetMatchingServices(mac::IOBSDNameMatching("disk" + std::to_string(whole)), disks);
   while (const mac::io_object_t disk = mac::IOIteratorNext(disks)) {
-    drives.insert(PhysicalDriveOf(disk));
+    const auto number = mac::IORegistryEntryCreateCFProperty(WholeDriveOf(disk), "BSD Unit");
+    drives.insert(static_cast<unsigned>(number.asUInt()));
   }
   return drives;
 }

@@ -6,10 +6,10 @@
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/Foun/texts.h"
 #include "Dev/Foun/together.h"
 #include "mac/disks.h"
-#include "mac/registry.h"
 
 using tp_strutils::UTF8ToWide;
 
@@ -17,10 +17,6 @@ namespace {
 
 constexpr wchar_t kModule[] = L"PARTLOGIC";
 constexpr unsigned kNoIndex = 255, kLastDisk = 254;
-
-mac::io_service_t EntryOf(const std::string& bsdName) {
-  return mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(bsdName));
-}
 
 // "/" is mounted from a volume, or from a volume or snapshot of a container.
 void MarkRunningSystem(std::vector<CPLVolumeInfo>& volumes) {
@@ -67,13 +63,13 @@ class DiskPartitionMgr : public IPARTLOGIC {
                                                bool& allocationSizeSet) override {
     auto initialize = [&](ICPLDisk& disk, unsigned char n) {
       const std::string name = "disk" + std::to_string(n);
-      const mac::io_service_t meant = EntryOf(name);
+      const mac::io_service_t meant = DiskNamed(name);
       if (!disk.InitializeDisk(n, style, clean)) {
         TP_LOG_AS("InitializeAndCreatePartitions", kModule, Failure, L"Failed to Initialize Disk");
         return false;
       }
       // Another disk may have got the number meanwhile.
-      if (meant && EntryOf(name) == meant &&
+      if (meant && DiskNamed(name) == meant &&
           disk.CreatePartitions(n, style, volumes, allocationSizeSet)) {
         return true;
       }
@@ -194,7 +190,7 @@ class DiskPartitionMgr : public IPARTLOGIC {
   // somebody else may have divided the disk anew. 0: he doesn't say.
   bool IsAsSeen(unsigned char disk, const std::string& name, uint64_t offset, uint64_t size) {
     if (offset == 0 && size == 0) return true;
-    const mac::io_service_t meant = EntryOf(name);
+    const mac::io_service_t meant = DiskNamed(name);
     DISK_INFO now;
     GetDiskPartitionInformation(kNoIndex, disk, false, now);
     const auto holds = [&](const CPLPartitionInfo& partition) {
@@ -209,7 +205,7 @@ class DiskPartitionMgr : public IPARTLOGIC {
              (partition.bsdName == UTF8ToWide(name) || holds(partition));
     };
     return std::any_of(now.partitions.begin(), now.partitions.end(), isThere) &&
-           EntryOf(name) == meant;
+           DiskNamed(name) == meant;
   }
 
   // `work` gets a disk object and the number of the disk that is meant. A failure of it is logged

@@ -10,6 +10,7 @@
 #include "Dev/Foun/device_path.h"
 #include "Dev/Foun/encoding.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/Foun/texts.h"
 #include "mac/registry.h"
 
@@ -92,14 +93,6 @@ uint8_t SpeedCode(unsigned version) {
     default:
       return kUsbUnknown;
   }
-}
-
-// The hub on which the drive hangs; none when it hangs on the computer itself.
-mac::io_service_t HubOf(const mac::io_service_t& disk) {
-  auto entry = mac::IORegistryEntryGetParentEntry(disk);
-  while (entry && !mac::IOObjectConformsTo(entry, "AppleUSBHub"))
-    entry = mac::IORegistryEntryGetParentEntry(entry);
-  return entry;
 }
 
 unsigned VersionOfHub(const mac::io_service_t& hub) {
@@ -202,8 +195,7 @@ void FillNVMeToCtrlInfo(NVMeProperties* link, const char* devicePath) {
 }
 
 void FillUsbToCtrlInfo(USBProperties* link, unsigned int disk) {
-  const auto entry =
-      mac::IOServiceGetMatchingService(mac::IOBSDNameMatching("disk" + std::to_string(disk)));
+  const auto entry = DiskNamed("disk" + std::to_string(disk));
   if (!entry) {
     TP_LOG(kModule, Failure, L"Failed to find USB device information, phyDrvNo: " << disk);
     return;
@@ -216,7 +208,9 @@ void FillUsbToCtrlInfo(USBProperties* link, unsigned int disk) {
     TP_LOG(kModule, Failure, L"Failed to get USB interface protocol, phyDrvNo: " << disk);
   }
 
-  const mac::io_service_t hub = HubOf(entry);
+  // None when the drive hangs on the computer itself.
+  const auto hub = Nearest(
+      entry, [](const auto& above) { return mac::IOObjectConformsTo(above, "AppleUSBHub"); });
   link->CurrentUSBSlotSpeed = SpeedCode(hub ? VersionOfHub(hub) : VersionOfPort(entry));
   link->SystemMaxUSBSlotSpeed = SystemMaxUSBSpeed();
   link->CurrentDeviceSpeed =

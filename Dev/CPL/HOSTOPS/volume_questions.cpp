@@ -8,6 +8,7 @@
 #include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/CPL/HOSTOPS/listing.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/Foun/texts.h"
 #include "mac/disks.h"
 #include "mac/questions.h"
@@ -217,15 +218,10 @@ void CPLDiskImplMac::GetCardReaderDetails(const char* device, std::string& vendo
   const size_t raw = name.find("rdisk");
   if (raw != std::string::npos && raw + 5 < name.size()) name.erase(0, raw + 1);
 
-  mac::io_registry_entry_t entry = mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(name));
-  if (!entry) return;
-  while (!mac::IOObjectConformsTo(entry, "IOUSBHostInterface")) {
-    const mac::io_registry_entry_t parent = mac::IORegistryEntryGetParentEntry(entry);
-    if (!parent) break;
-    entry = parent;
-  }
-  const auto property = [&](const char* key) {
-    return mac::IORegistryEntryCreateCFProperty(entry, key);
+  const auto disk = DiskNamed(name);
+  if (!disk) return;
+  const auto property = [reader = Nearest(disk, IsUsbInterface)](const char* key) {
+    return mac::IORegistryEntryCreateCFProperty(reader, key);
   };
   vendorId = Hexadecimal("%04X", property("idVendor"));
   productId = Hexadecimal("%04X", property("idProduct"));

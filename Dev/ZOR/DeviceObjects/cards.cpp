@@ -10,8 +10,8 @@
 #include "Dev/Foun/ProductData/maker.h"
 #include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/ZOR/DeviceObjects/frame.h"
-#include "Dev/ZOR/Transfers/registry_walk.h"
 #include "mac/clock.h"
 
 namespace {

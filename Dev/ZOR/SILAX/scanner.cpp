@@ -1,7 +1,7 @@
 #include "Dev/ZOR/SILAX/scanner.h"
 
 #include "Dev/Foun/logger.h"
-#include "Dev/ZOR/Transfers/registry_walk.h"
+#include "Dev/ZOR/Transfers/internal_disk.h"
 #include "Dev/ZOR/ZORCommon/index_detail.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "Dev/Foun/ProductData/maker.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/device_path.h"
-#include "Dev/ZOR/Transfers/registry_walk.h"
+#include "Dev/ZOR/Transfers/internal_disk.h"
 #include "Dev/ZOR/ZORCommon/index_detail.h"
 
 namespace {

@@ -12,11 +12,10 @@
 
 #include "Dev/Foun/ProductData/maker.h"
 #include "Dev/Foun/ProductData/usb_ids.h"
-#include "Dev/Foun/bsd_unit.h"
 #include "Dev/Foun/device_path.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/ZOR/SILUX/scanner.h"
-#include "Dev/ZOR/Transfers/registry_walk.h"
 #include "Dev/ZOR/ZORCommon/drive_address.h"
 #include "Dev/ZOR/ZORCommon/index_detail.h"
 #include "mac/clock.h"

@@ -4,9 +4,9 @@
 
 #include "Dev/Foun/ProductData/cards.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/ZOR/SILUX/scanner.h"
 #include "Dev/ZOR/Transfers/raw_disk.h"
-#include "Dev/ZOR/Transfers/registry_walk.h"
 #include "Dev/ZOR/ZORCommon/index_detail.h"
 #include "mac/disks.h"
 
@@ -17,10 +17,6 @@ constexpr wchar_t kModule[] = L"SILUX";
 constexpr unsigned kSectorSize = 512;
 
 std::string DiskName(uint32_t unit) { return "disk" + std::to_string(unit); }
-
-bool IsUsbInterface(const mac::io_service_t& entry) {
-  return mac::IOObjectConformsTo(entry, "IOUSBHostInterface");
-}
 
 // The drives of one customer, which are left alone.
 bool IsOemDrive(const mac::io_service_t& entry) {
@@ -87,7 +83,7 @@ bool _CheckIsOrvendaSDCAndUFD(UsbDevIndexDetail& detail) {
 }
 
 DevIndex::eIntfType _DecidePassThroughType(UsbDevIndexDetail& detail, uint32_t unit) {
-  const auto disk = mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(DiskName(unit)));
+  const auto disk = DiskNamed(DiskName(unit));
   if (_CheckForOrvendaOEM(disk) || !_CheckIsOrvendaSDCAndUFD(detail)) return DevIndex::UNKNOWN;
   detail.SetPT(UsbDevIndexDetail::PT_RAW_DISK);
   if (detail.GetDevType() == UsbDevIndexDetail::DEV_FLASH_DRIVE) return DevIndex::USB_FLASH_DRIVE;

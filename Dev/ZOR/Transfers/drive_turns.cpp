@@ -8,7 +8,7 @@
 #include <thread>
 
 #include "Dev/Foun/logger.h"
-#include "Dev/ZOR/Transfers/registry_walk.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/ZOR/ZORCommon/drive_address.h"
 #include "mac/clock.h"
 

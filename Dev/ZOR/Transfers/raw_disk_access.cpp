@@ -4,9 +4,9 @@
 
 #include "Dev/Foun/administrator.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/ZOR/Transfers/consent.h"
 #include "Dev/ZOR/Transfers/raw_disk.h"
-#include "Dev/ZOR/Transfers/registry_walk.h"
 #include "mac/authorization.h"
 
 namespace {

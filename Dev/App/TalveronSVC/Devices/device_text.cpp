@@ -8,8 +8,8 @@
 
 #include "Dev/Foun/ProductData/maker.h"
 #include "Dev/Foun/ProductData/usb_ids.h"
-#include "Dev/Foun/bsd_unit.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/registry_walk.h"
 
 namespace {
 
@@ -106,11 +106,6 @@ std::string ThunderboltText(const mac::io_service_t& driver) {
 }
 
 }  // namespace
-
-bool IsUsbDevice(const mac::io_service_t& device) {
-  return mac::IOObjectConformsTo(device, "IOUSBHostDevice") ||
-         mac::IOObjectConformsTo(device, "IOUSBDevice");
-}
 
 std::string TextOfArrived(const mac::io_service_t& device) {
   if (IsUsbDevice(device)) return UsbText(device);

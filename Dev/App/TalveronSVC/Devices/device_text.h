@@ -10,8 +10,6 @@
 
 inline constexpr char kThunderboltDriver[] = "com_orvenda_driverX_Talveron";
 
-bool IsUsbDevice(const mac::io_service_t& device);
-
 // Empty for other devices, for one that has left, and for one that gets no disk within 15 s.
 std::string TextOfArrived(const mac::io_service_t& device);
 // For a device whose text nobody has kept.

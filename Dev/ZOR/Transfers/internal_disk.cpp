@@ -1,4 +1,6 @@
-#include "Dev/ZOR/Transfers/registry_walk.h"
+#include "Dev/ZOR/Transfers/internal_disk.h"
+
+#include "Dev/Foun/registry_walk.h"
 
 std::optional<InternalDisk> DiskBelow(const mac::io_service_t& service,
                                       bool (*offersSmart)(const mac::io_service_t&)) {
@@ -7,7 +9,7 @@ std::optional<InternalDisk> DiskBelow(const mac::io_service_t& service,
   };
   const mac::Value name = search("BSD Name"), unit = search("BSD Unit");
   if (!unit.exists()) return std::nullopt;
-  const auto disk = mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(name.asString()));
+  const auto disk = DiskNamed(name.asString());
   if (!disk) return std::nullopt;  // pulled meanwhile
 
   const uint64_t smart = mac::IORegistryEntryGetRegistryEntryID(Nearest(disk, offersSmart));
