@@ -14,8 +14,7 @@ class A05Fact : public TableFactory<A05Fact> {
  public:
   A05Fact() : TableFactory(kModule, kRoutes) {}
   bool Init() override { return GetControl(kModule, L"Ata", SILAX_CreateCtrl, ata_); }
-
-  bool _CreateImp(void** object, const ISILCDevIndex* index, const char* interface) override;
+  bool IsReady() const { return bool(ata_); }
 
  private:
   static const std::vector<Route> kRoutes;
@@ -33,14 +32,6 @@ const std::vector<A05Fact::Route> A05Fact::kRoutes = {
     {kInterfaceDevDmaRead, {DeviceInterface::SATA}, &A05Fact::OnAta<ZORDevDMAReadATA>},
     {kInterfaceDevDmaWrite, {DeviceInterface::SATA}, &A05Fact::OnAta<ZORDevDMAWriteATA>},
 };
-
-bool A05Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* interface) {
-  if (!ata_) {
-    TP_LOG(kModule, Failure, L"Required objs are not initialized");
-    return false;
-  }
-  return TableFactory::_CreateImp(object, index, interface);
-}
 
 }  // namespace
 

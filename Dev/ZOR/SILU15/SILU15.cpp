@@ -19,8 +19,7 @@ class U05Fact : public TableFactory<U05Fact> {
     return GetControl(kModule, L"Ata", SILUX_CreateAtaCtrl, ata_) &&
            GetControl(kModule, L"SCSI", SILUX_CreateScsiCtrl, scsi_);
   }
-
-  bool _CreateImp(void** object, const ISILCDevIndex* index, const char* interface) override;
+  bool IsReady() const { return ata_ && scsi_; }
 
  private:
   static const std::vector<Route> kRoutes;
@@ -46,14 +45,6 @@ const std::vector<U05Fact::Route> U05Fact::kRoutes = {
     {kInterfaceDevDmaRead, {DeviceInterface::USB_NVME}, &U05Fact::OnScsi<ZORUsbNVMeDevReadSCSI>},
     {kInterfaceDevDmaWrite, {DeviceInterface::USB_NVME}, &U05Fact::OnScsi<ZORUsbNVMeDevWriteSCSI>},
 };
-
-bool U05Fact::_CreateImp(void** object, const ISILCDevIndex* index, const char* interface) {
-  if (!ata_ || !scsi_) {
-    TP_LOG(kModule, Failure, L"Required objs are not initialized");
-    return false;
-  }
-  return TableFactory::_CreateImp(object, index, interface);
-}
 
 }  // namespace
 

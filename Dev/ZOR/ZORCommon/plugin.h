@@ -73,12 +73,19 @@ class TableFactory : public ZORObjFactBase {
   }
 
   bool _CreateImp(void** object, const ISILCDevIndex* index, const char* interface) override try {
+    if (!static_cast<Factory*>(this)->IsReady()) {
+      TP_LOG_AS("_CreateImp", module_, Failure, L"Required objs are not initialized");
+      return false;
+    }
     const Route* route = Find(*index, interface);
     return route != nullptr && (static_cast<Factory*>(this)->*route->make)(object, *index);
   } catch (const std::exception& e) {
     TP_LOG_AS("_CreateImp", module_, Failure, L"std::exception[" << e.what() << L"]");
     return false;
   }
+
+  // Whether `Init` has got what all objects need. For factories whose objects do without, it holds.
+  bool IsReady() const { return true; }
 
  protected:
   // The object of `interface` for drives of these types comes from `make`, which answers as
