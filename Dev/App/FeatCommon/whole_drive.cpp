@@ -1,8 +1,8 @@
 #include "Dev/App/FeatCommon/whole_drive.h"
 
 #include "Dev/BL/DRIVEINFO/manager.h"
+#include "Dev/BL/WHOLEDISK/disk_number.h"
 #include "Dev/Foun/vital_disks.h"
-#include "Dev/ZOR/ZORCommon/manager.h"
 
 std::optional<WholeDrive> WholeDrive::At(IFeatCommonObjs& host, unsigned index, SystemDisk system) {
   const Owned<IDIComm> record(host.GetDIM()->GetNewDiskInfo_Common(index));
@@ -14,11 +14,5 @@ std::optional<WholeDrive> WholeDrive::At(IFeatCommonObjs& host, unsigned index, 
 }
 
 std::optional<unsigned char> WholeDrive::DiskNumber() const {
-  constexpr unsigned kUnknown = 255;
-  // In this order: the entry may be replaced in between, by that of the returned drive.
-  if (!drives_->IsThere(index_)) return std::nullopt;
-  const ISILDevIndex* drive = nullptr;
-  if (drives_->GetDevIndex(&drive, index_) != ZOR_OK || drive == nullptr) return std::nullopt;
-  if (drive->PhyDrvNo() >= kUnknown) return std::nullopt;
-  return static_cast<unsigned char>(drive->PhyDrvNo());
+  return DiskNumberOf(*drives_, index_);
 }

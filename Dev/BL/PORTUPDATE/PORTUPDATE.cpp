@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "Dev/BL/PORTUPDATE/update_manager.h"
+#include "Dev/BL/WHOLEDISK/unmounted_disk.h"
 #include "Dev/Foun/export.h"
 
 extern "C" EXPORTED IPORTUPDATE* CreateNew_RIRAUpdateManager() { return new RIRAUpdateManager; }
@@ -46,11 +47,15 @@ Loaded<IPSSD> RIRAUpdateManager::LoadRIRAManager() const {
   return logic;
 }
 
+// What comes late into an open file would be lost. The drive has its update all the same.
 int RIRAUpdateManager::Relink(unsigned char disk) {
   return RunUpdate(kModule, __func__, [&]() -> int {
     const Loaded<IPSSD> logic = LoadRIRAManager();
+    if (!list_ || !platform_) throw UpdateFailure{eResult_NoSystemObject, L"Nobody can unmount"};
+    UnmountedDisk volumes(*list_, disk, *platform_);
+    if (!volumes) throw UpdateFailure{eResult_Done, L"The drive is in use, and stays"};
     logic->SetBlockRelinkEvent(IPSSD::eRelinkEvent_Update);
-    logic->Relink(disk);
+    if (logic->Relink(disk) == IPSSD::eResult_Done) volumes.Forget();  // the Mac mounts what comes
     return eResult_Done;
   });
 }

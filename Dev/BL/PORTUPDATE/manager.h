@@ -40,7 +40,7 @@ class IPORTUPDATE {
   virtual void Release() = 0;
 
   // All stay the caller's, and may be replaced between operations. `UnzipAndDecryptImage` needs no
-  // drives, `Relink` no platform.
+  // drives.
   virtual void SetZOR(const ISILManager* manager, const ISILDevIndexList* list) = 0;
   virtual void SetCPL(const ICPLManager* platform) = 0;
 
@@ -56,7 +56,8 @@ class IPORTUPDATE {
   virtual int DownloadSArea(unsigned char disk, const std::wstring& folder,
                             const std::wstring& package, const std::string& key) = 0;
 
-  // The drive leaves the bus and comes back. 1 also when it has refused to.
+  // The drive leaves the bus and comes back. 1 also when it has stayed: it has refused, or somebody
+  // uses it. Then what has been brought shows when it is plugged in anew.
   virtual int Relink(unsigned char disk) = 0;
 
   // Only makes the file of a secure area, and tells where it lies. `image` stays as it was on

@@ -1,7 +1,9 @@
 // What packages bring shows after the relink, byte for byte.
 
 #include "mac/drives/medium.h"
+#include "mac/registry.h"
 #include "tests/logic/portupdate/updates.h"
+#include "tests/support/disk_layouts.h"
 #include "tests/support/firmware_image.h"
 
 namespace {
@@ -65,5 +67,19 @@ INSTANTIATE_TEST_SUITE_P(Of, Portables,
                          testing::Values("usb-nvme", "usb-sata", "usb-sata-legacy", "morvel",
                                          "thunderbolt"),
                          DriveName);
+
+// It has no password, so somebody may have worked with it all the time.
+TEST(UpdatedDrive, StaysWhileAFileIsOpen) {
+  PortableUpdates updates("usb-nvme");
+  const auto drive = [] {
+    return mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(DiskOf("usb-nvme")));
+  };
+  const mac::io_service_t before = drive();
+  const std::string layout = LayoutOf("usb-nvme");
+  Macctl("fault volume.unmount " + DeviceOfVolume("Vault") + " times=always");
+  EXPECT_EQ(updates.Updater()->Relink(updates.owner.disk), 1);
+  EXPECT_EQ(drive(), before);
+  EXPECT_EQ(LayoutOf("usb-nvme"), layout) << "all volumes are mounted again";
+}
 
 }  // namespace

@@ -1,8 +1,8 @@
 #include "Dev/App/FeatCommon/portable_drives.h"
 #include "Dev/App/FeatCommon/reformat.h"
 #include "Dev/App/SE/ERASEFEAT/erase_feat.h"
-#include "Dev/App/SE/ERASEFEAT/unmounted_disk.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
+#include "Dev/BL/WHOLEDISK/unmounted_disk.h"
 #include "Dev/CPL/disk.h"
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/json_utility.h"
@@ -106,7 +106,7 @@ ERASEFEAT::Outcome ERASEFEAT::Erase(IERASELOGIC& logic, const WholeDrive& drive,
                                     uint8_t diskIndex) {
   std::optional<UnmountedDisk> disk;
   if (host_->GetDIM()->GetIntfTypeOfDev(diskIndex) == DIM_USB_NVME) {
-    disk.emplace(drive, *host_->GetCPLManager());
+    disk.emplace(*host_->GetDevIndexList(), drive.Index(), *host_->GetCPLManager());
     if (!*disk) {
       TP_LOG_AS(kCommand, kModule, Failure, "Erase RIRA failed, the disk could not be unmounted");
       return {SEFeatMsg::kNotErased, SEFeatMsg::kNoDetail};
@@ -168,7 +168,7 @@ FeatureAnswer ERASEFEAT::RelinkRIRA(const SEPresMsg& request) {
     TP_LOG_AS(kCommand, kModule, Failure, "Failed to load rira object");
     return answer.ToStr();
   }
-  UnmountedDisk disk(*drive, *host_->GetCPLManager());
+  UnmountedDisk disk(*host_->GetDevIndexList(), drive->Index(), *host_->GetCPLManager());
   const Relinked relinked =
       disk ? Relink(*manager, IPSSD::eRelinkEvent_SecureErase, *drive) : Relinked::kStayed;
   if (relinked == Relinked::kStayed) {
