@@ -33,11 +33,6 @@ bool Exists(const fs::path& path) {
   return lstat(path.c_str(), &state) == 0;
 }
 
-bool IsBelow(const fs::path& path, const fs::path& folder) {
-  return std::mismatch(path.begin(), path.end(), folder.begin(), folder.end()).second ==
-         folder.end();
-}
-
 // FAT and exFAT know no rights, and on other volumes without owners everybody may change them.
 bool KnowsRights(const fs::path& mountPoint) {
   mac::StatFs volume;

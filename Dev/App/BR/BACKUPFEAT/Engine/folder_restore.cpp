@@ -76,7 +76,10 @@ BRFeatMsg::Error RestoreFolders(const ICPLManager& platform, RunProgress& progre
   const std::set<std::string> chosen = CopiesOf(chosenFiles);
   std::map<std::shared_ptr<const Entry>, Items> itemsOf;
   for (const auto& [destination, item] : restore.items()) {
-    if (!sources.count(item.entry->srcPathInfo.path)) continue;
+    const bool isWanted =
+        std::any_of(item.folders.begin(), item.folders.end(),
+                    [&](const std::string& folder) { return sources.count(folder) != 0; });
+    if (!isWanted) continue;
     if (!item.isNew && !chosen.count(item.copy)) continue;
     itemsOf[item.entry].emplace_back(destination, &item);
     if (!item.isFolder) progress.Expect(1, item.size);

@@ -143,6 +143,11 @@ bool IsWholePath(const std::string& folder) {
   return path.is_absolute() && path.lexically_normal().native() == folder;
 }
 
+bool IsBelow(const fs::path& path, const fs::path& folder) {
+  return std::mismatch(path.begin(), path.end(), folder.begin(), folder.end()).second ==
+         folder.end();
+}
+
 bool IsOnOwnVolume(const std::string& path) { return path.rfind(kVolumes, 0) == 0; }
 
 fs::path VolumeRoot(const std::string& path) {

@@ -50,6 +50,9 @@ eFOLDER_RELATION GetFolderRelation(const ghc::filesystem::path& first,
 // "//". The copy of any other might lie in the place of somebody else's. Commands refuse them.
 bool IsWholePath(const std::string& folder);
 
+// Whether the path is that of the folder, or of something inside, going by their names alone.
+bool IsBelow(const ghc::filesystem::path& path, const ghc::filesystem::path& folder);
+
 // Whether it lies on a volume of its own below /Volumes; others are on the start-up disk.
 bool IsOnOwnVolume(const std::string& path);
 

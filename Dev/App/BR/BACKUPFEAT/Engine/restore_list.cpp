@@ -7,7 +7,6 @@
 #include <tuple>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/backup_contents.h"
-#include "Dev/App/BR/BACKUPFEAT/Engine/folder_comparison.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
 #include "Dev/Foun/host.h"
@@ -43,12 +42,15 @@ struct RestoreMgr::Search {
   Place PlaceOf(const PATH_INFO& folder);
   bool IsLocked(const std::string& device);
   const std::optional<BackupTarget>& TargetOf(const PATH_INFO& volume);
+  // Whether another entry has files of this folder, too.
+  bool IsShared(const std::string& folder) const;
   fs::path CopyOf(const Entry& entry, const BackupTarget& target) const;
 
   ICPLDisk& disk;
   const std::vector<Entry> entries;  // all of them, as they are stored
   std::vector<std::string> targetGuids;
   std::set<std::string> sourceDevices;
+  std::vector<std::string> folders;  // of all entries that may come back, where they are now
 
  private:
   std::string Replacement(const std::string& folder) const;
@@ -102,6 +104,12 @@ fs::path RestoreMgr::Search::CopyOf(const Entry& entry, const BackupTarget& targ
     return one.targetPathInfo.volGuid == entry.targetPathInfo.volGuid;
   });
   return VolumeFolders(target, ofTarget).CopyOf(entry.srcPathInfo);
+}
+
+bool RestoreMgr::Search::IsShared(const std::string& folder) const {
+  return std::count_if(folders.begin(), folders.end(), [&](const std::string& other) {
+           return IsBelow(folder, other) || IsBelow(other, folder);
+         }) > 1;
 }
 
 RestoreMgr::RestoreMgr(const ICPLManager& platform, const std::atomic<bool>& stop)
@@ -172,11 +180,13 @@ bool RestoreMgr::ValidateAndGetRestoreInformation(std::vector<Entry>& entries,
   const auto isElsewhere = [&](Entry& entry) {
     const Search::Place place = search.PlaceOf(entry.srcPathInfo);
     entry.srcDriveLetter = place.device;
+    search.folders.push_back(place.path);
     return place.device.empty() ||
            (!search.sourceDevices.count(place.device) && otherVolumes.count(place.device));
   };
   entries.erase(std::remove_if(entries.begin(), entries.end(), isElsewhere), entries.end());
   for (Entry& entry : entries) entry.restoreVolumeStatus = Validate(entry, search);
+  DropUnchanged();
   CountFiles(entries);
   return !stop_;
 }
@@ -199,24 +209,21 @@ eRESTORE_VOLUME_STATUS RestoreMgr::Validate(Entry& entry, Search& search) {
   if (!search.sourceDevices.count(device) || search.IsLocked(device)) return RESTORE_OTHER_SOURCE;
   entry.srcPathInfo.path = search.PlaceOf(entry.srcPathInfo).path;
   entry.targetPathInfo.path = copy;
-  return CompareAndGetRestoreList(entry, *target) ? RESTORE_POSSIBLE : RESTORE_NOT_COMPARABLE;
+  return CompareAndGetRestoreList(entry, search) ? RESTORE_POSSIBLE : RESTORE_NOT_COMPARABLE;
 }
 
-bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const BackupTarget& target) {
+bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, Search& search) {
   const auto shared = std::make_shared<Entry>(entry);
   // Of the volume to which it goes: that may have come in place of its own.
   disk_->GetVolumeGUIDFromDriveLetter(entry.srcDriveLetter, shared->srcPathInfo.volGuid);
   FolderComparison comparison(platform_, Tree::kCopies, stop_);
-  comparison.Exclude(target.root / "Volumes");  // each volume has an entry of its own
+  // Each volume has an entry of its own.
+  comparison.Exclude(search.TargetOf(entry.targetPathInfo)->root / "Volumes");
   if (removesLeftBehind_) comparison.RemoveLeftBehind();
+  if (search.IsShared(entry.srcPathInfo.path)) comparison.CollectUnchanged();
   const bool isCompared = comparison.CompareFolder(
-      entry.targetPathInfo.path, entry.srcPathInfo.path, [&](FolderChanges&& changes) {
-        if (changes.isEmpty)
-          Offer(changes.counterpart, {shared, changes.folder, 0, {}, true, true});
-        for (const FolderChanges::File& file : changes.files) {
-          Offer(changes.counterpart / file.name, {shared, changes.folder / file.name, file.size,
-                                                  file.modifiedTime, file.isNew, false});
-        }
+      entry.targetPathInfo.path, entry.srcPathInfo.path, [&](const FolderChanges& changes) {
+        OfferAll(shared, changes);
         return true;
       });
   unreadable_[entry.srcPathInfo.path] += comparison.unreadable();
@@ -228,10 +235,31 @@ uint64_t RestoreMgr::UnreadableIn(const std::string& sourceFolder) const {
   return known == unreadable_.end() ? 0 : known->second;
 }
 
+void RestoreMgr::OfferAll(const std::shared_ptr<const Entry>& entry, const FolderChanges& changes) {
+  if (changes.isEmpty) Offer(changes.counterpart, {entry, changes.folder, 0, {}, true, true});
+  for (const bool isUnchanged : {false, true}) {
+    for (const FolderChanges::File& file : isUnchanged ? changes.unchanged : changes.files) {
+      Offer(changes.counterpart / file.name, {entry, changes.folder / file.name, file.size,
+                                              file.modifiedTime, file.isNew, false, isUnchanged});
+    }
+  }
+}
+
 void RestoreMgr::Offer(const fs::path& destination, Item item) {
-  const auto [known, isNew] = items_.try_emplace(destination, item);
+  Item& known = items_.try_emplace(destination, item).first->second;
+  known.folders.insert(item.entry->srcPathInfo.path);
   const auto rank = [](const Item& each) { return std::tie(each.modifiedTime, each.size); };
-  if (!isNew && rank(known->second) < rank(item)) known->second = item;
+  if (!(rank(known) < rank(item))) return;
+  item.folders = std::move(known.folders);
+  known = std::move(item);
+}
+
+// They were only there to keep older copies from being offered.
+void RestoreMgr::DropUnchanged() {
+  for (auto next = items_.begin(); next != items_.end();) {
+    const auto item = next++;
+    if (item->second.isUnchanged) items_.erase(item);
+  }
 }
 
 void RestoreMgr::CountFiles(std::vector<Entry>& entries) const {
@@ -241,9 +269,11 @@ void RestoreMgr::CountFiles(std::vector<Entry>& entries) const {
   std::map<std::string, Sum> sums;
   for (const auto& [destination, item] : items_) {
     if (item.isFolder) continue;
-    Sum& sum = sums[item.entry->srcPathInfo.path];
-    sum.bytes += item.size;
-    ++sum.files;
+    for (const std::string& folder : item.folders) {
+      Sum& sum = sums[folder];
+      sum.bytes += item.size;
+      ++sum.files;
+    }
   }
   for (Entry& entry : entries) {
     if (entry.restoreVolumeStatus != RESTORE_POSSIBLE) continue;
@@ -256,12 +286,14 @@ FileChangesBySource RestoreMgr::GetModifiedFiles() const {
   FileChangesBySource files;
   for (const auto& [destination, item] : items_) {
     if (item.isNew) continue;
-    FileChange& file = files[item.entry->srcPathInfo.path].emplace_back();
-    file.rootPath = item.entry->srcPathInfo.path;
-    file.filePath = item.copy;
-    file.volumeGuid = item.entry->srcPathInfo.volGuid;
-    file.fileInfo.size = item.size;
-    file.fileInfo.modifiedTime = item.modifiedTime;
+    for (const std::string& folder : item.folders) {
+      FileChange& file = files[folder].emplace_back();
+      file.rootPath = folder;
+      file.filePath = item.copy;
+      file.volumeGuid = item.entry->srcPathInfo.volGuid;
+      file.fileInfo.size = item.size;
+      file.fileInfo.modifiedTime = item.modifiedTime;
+    }
   }
   return files;
 }

@@ -2,7 +2,8 @@
 // lacks or has in another form. A list serves one command or one run.
 //
 // A folder goes back to its own volume, wherever that is mounted now. What was backed up twice
-// comes back once: the newest copy of each file.
+// comes back once: the newest copy of each file, with any folder that has one. Where the newest one
+// is there already, older ones aren't offered either.
 
 #pragma once
 
@@ -13,6 +14,7 @@
 #include <string>
 #include <vector>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/folder_comparison.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
 #include "Dev/App/BR/BRC/br_feat_msg.h"
 #include "Dev/App/BR/BRC/file_change.h"
@@ -53,12 +55,14 @@ class RestoreMgr {
   FileChangesBySource GetModifiedFiles() const;
 
   struct Item {
-    std::shared_ptr<const BRCommon::RESTORE_INFO> entry;  // to which it belongs
+    std::shared_ptr<const BRCommon::RESTORE_INFO> entry;  // to which the copy belongs
     ghc::filesystem::path copy;
     uint64_t size = 0;
     FileTime modifiedTime;
-    bool isNew = true;      // nothing is there yet
-    bool isFolder = false;  // an empty one
+    bool isNew = true;                // nothing is there yet
+    bool isFolder = false;            // an empty one
+    bool isUnchanged = false;         // only while the list is made
+    std::set<std::string> folders{};  // the source folders with which it comes back
   };
   // All that was found, by the place where it goes.
   const std::map<std::string, Item>& items() const { return items_; }
@@ -70,8 +74,11 @@ class RestoreMgr {
 
   std::vector<BRCommon::RESTORE_INFO> BackedUpOn(const std::string& targetGuid) const;
   eRESTORE_VOLUME_STATUS Validate(BRCommon::RESTORE_INFO& entry, Search& search);
-  bool CompareAndGetRestoreList(const BRCommon::RESTORE_INFO& entry, const BackupTarget& target);
+  bool CompareAndGetRestoreList(const BRCommon::RESTORE_INFO& entry, Search& search);
+  void OfferAll(const std::shared_ptr<const BRCommon::RESTORE_INFO>& entry,
+                const FolderChanges& changes);
   void Offer(const ghc::filesystem::path& destination, Item item);
+  void DropUnchanged();
   void CountFiles(std::vector<BRCommon::RESTORE_INFO>& entries) const;
 
   const ICPLManager& platform_;

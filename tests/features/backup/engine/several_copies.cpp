@@ -1,0 +1,57 @@
+// Several backups have the same files: two volumes of the drive, or a folder and the one around it.
+
+#include "tests/features/backup/engine/engine.h"
+
+namespace {
+
+class SeveralCopies : public BackupEngine {
+ protected:
+  const Volume store_ = Named("Store"), photos_ = Named("Photos"), card_ = Named("CARD");
+  const fs::path outer_ = card_.mountPoint / "ann", inner_ = outer_ / "Documents";
+};
+
+}  // namespace
+
+// Whichever of them the user chooses, and wherever the newest copies lie.
+TEST_F(SeveralCopies, EachFolderBringsAllItsFiles) {
+  for (const fs::path& file : {outer_ / "page", inner_ / "letter", inner_ / "note"}) {
+    Write(file, "text");
+  }
+  BackUp(store_, {{inner_, "", ""}});
+  Write(inner_ / "note", "newer text");
+  BackUp(photos_, {{outer_, "", ""}});
+  for (const auto& [chosen, files] : {std::pair(outer_, 3), std::pair(inner_, 2)}) {
+    SCOPED_TRACE(chosen);
+    fs::remove(outer_ / "page");
+    fs::remove(inner_ / "letter");
+    Write(inner_ / "note", "spoilt");
+    List list = Listed(kCard);
+    const auto isAnother = [&, only = chosen](const auto& entry) {
+      return entry.srcPathInfo.path != only;
+    };
+    list.folders.erase(std::remove_if(list.folders.begin(), list.folders.end(), isAnother),
+                       list.folders.end());
+    ASSERT_EQ(list.folders.size(), 1);
+    EXPECT_EQ(list.folders[0].restoreFileCount, files);
+    EXPECT_EQ(list.modified[chosen].size(), 1);
+    EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone);
+    EXPECT_EQ(Read(inner_ / "letter"), "text");
+    EXPECT_EQ(Read(inner_ / "note"), "newer text");
+    EXPECT_EQ(fs::exists(outer_ / "page"), chosen == outer_);
+  }
+}
+
+TEST_F(SeveralCopies, AnOldOneIsNoChangeOfAFileWhoseNewestIsThere) {
+  for (const auto& [older, newest] : {std::pair(photos_, store_), std::pair(store_, photos_)}) {
+    Write(inner_ / "letter", "an old and long text");
+    fs::last_write_time(inner_ / "letter",
+                        fs::file_time_type::clock::now() - std::chrono::hours(1));
+    BackUp(older, {{inner_, "", ""}});
+    Write(inner_ / "letter", "the newest");
+    BackUp(newest, {{inner_, "", ""}});
+    const List list = Listed(kCard);
+    EXPECT_EQ(list.folders.size(), 2);
+    EXPECT_TRUE(list.modified.empty());
+    for (const Volume& target : {store_, photos_}) fs::remove_all(Root(target) / "Volumes");
+  }
+}
