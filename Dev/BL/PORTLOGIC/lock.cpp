@@ -10,6 +10,12 @@
 
 namespace {
 
+// The first step of whatever sends a drive away.
+Step MayLeave(IPSSD::eResult otherwise) {
+  return {otherwise, "The Mac or its user works from the drive",
+          [](Drive& drive) { return !IsVitalDisk(drive.index.PhyDrvNo()); }};
+}
+
 // Writes out the file systems of a drive that is about to leave. They stay mounted.
 void WriteOut(const char* operation, const ISILDevIndex& index) {
   for (const mac::StatFs& volume : MountedVolumesOf(index.PhyDrvNo())) {
@@ -74,11 +80,12 @@ int RIRAMgr::Lock(const ISILDevIndex* index, const std::string& password) {
   const char* name = __func__;
   return Run(
       {name, kUnlocked, "Failed to init", kReaderUnlessKnown}, index,
-      {{eResult_WrongPassword, "", [&](Drive& drive) { return drive->ValidatePassword(password); }},
+      {MayLeave(eResult_LockFailed),
+       {eResult_WrongPassword, "", [&](Drive& drive) { return drive->ValidatePassword(password); }},
        {eResult_LockFailed, "Failed to lock",
         [&](Drive& drive) {
-          WriteOut(name, drive.index);  // a locked drive takes nothing more
           BreakEnrolment(name, drive);
+          WriteOut(name, drive.index);  // a locked drive takes nothing more
           return Reaches(name, drive, ISIL_PortableSSD::eMode_Locked,
                          [&] { return drive->Lock(password); });
         }},
@@ -91,8 +98,7 @@ int RIRAMgr::Lock(const ISILDevIndex* index, const std::string& password) {
 int RIRAMgr::Relink(unsigned char disk) {
   const char* name = __func__;
   return RunAlone({name, kUnchecked, "Failed to init"}, disk,
-                  {{eResult_RelinkFailed, "The Mac or its user works from the drive",
-                    [](Drive& drive) { return !IsVitalDisk(drive.index.PhyDrvNo()); }},
+                  {MayLeave(eResult_RelinkFailed),
                    {eResult_RelinkFailed, "Failed to relink", [&](Drive& drive) {
                       WriteOut(name, drive.index);
                       return SendAway(drive, blockedRelinkEvent_);

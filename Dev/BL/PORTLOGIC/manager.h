@@ -134,7 +134,8 @@ class IPSSD {
   virtual int Unlock(unsigned char disk, const std::string& password) = 0;
   virtual int Unlock(const ISILDevIndex* index, const std::string& password) = 0;
 
-  // Whatever is mounted or open. Only USB-NVMe drives can do it.
+  // Whatever is mounted or open; but the drive that the Mac runs from, or its user works from, stays
+  // as it is. Only USB-NVMe drives can do it.
   virtual int Lock(unsigned char disk, const std::string& password) = 0;
   virtual int Lock(const ISILDevIndex* index, const std::string& password) = 0;
 

@@ -262,10 +262,25 @@ TEST_F(Steps, ADriveThatIsRelinkedHasItsFilesWritten) {
   EXPECT_FALSE(control::Records("sync").empty()) << "its volumes are mounted";
 }
 
+// What is saved until its enrolment has ended, which may take seconds, is saved.
+TEST_F(Steps, ADriveThatIsLockedHasItsFilesWrittenLast) {
+  play_.mode = ISIL_PortableSSD::eMode_Unlocked;
+  Macctl("fault drive.scsi usb-nvme key=5 asc=0x24 match=E6");  // it may have a reader
+  size_t early = 99;
+  play_.meanwhile = [&](const std::string& step) {
+    if (step == "CancelToEnrollFingerprint") early = control::Records("sync").size();
+  };
+  EXPECT_EQ(owner_->Lock(owner_.disk, "p"), 1);
+  EXPECT_EQ(early, 0u);
+  EXPECT_FALSE(control::Records("sync").empty());
+}
+
 TEST_F(Steps, TheDriveWithItsUsersHomeIsNotSentAway) {
   const AnyUser user("Work");
   EXPECT_EQ(owner_->Relink(owner_.disk), 10);
-  EXPECT_THAT(play_.asked, Not(Contains("Relink")));
+  play_.mode = ISIL_PortableSSD::eMode_Unlocked;
+  EXPECT_EQ(owner_->Lock(owner_.disk, "p"), 37);
+  EXPECT_THAT(play_.asked, Not(testing::AnyOf(Contains("Relink"), Contains("Lock"))));
 }
 
 // As after a relink.
