@@ -43,7 +43,7 @@ int RIRAMgr::Unlock(unsigned char disk, const std::string& password) {
 
 int RIRAMgr::Unlock(const ISILDevIndex* index, const std::string& password) {
   const char* name = __func__;
-  return Run(
+  return RunAlone(
       {name, kLocked, "Failed to init"}, index,
       {{eResult_WrongPassword, "", [&](Drive& drive) { return drive->ValidatePassword(password); }},
        {eResult_UnmountFailed, "Failed to unmount",
@@ -78,7 +78,7 @@ int RIRAMgr::Lock(unsigned char disk, const std::string& password) {
 
 int RIRAMgr::Lock(const ISILDevIndex* index, const std::string& password) {
   const char* name = __func__;
-  return Run(
+  return RunAlone(
       {name, kUnlocked, "Failed to init", kReaderUnlessKnown}, index,
       {MayLeave(eResult_LockFailed),
        {eResult_WrongPassword, "", [&](Drive& drive) { return drive->ValidatePassword(password); }},

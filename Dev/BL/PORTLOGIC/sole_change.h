@@ -1,5 +1,6 @@
-// A drive gets a password, a new secure area or firmware, is reset, or leaves the bus. Each would
-// spoil the other, so one of them happens at a drive at a time, whichever managers are asked.
+// A drive gets a password, a new secure area or firmware, is unlocked, locked or reset, or leaves
+// the bus. Each would spoil the other, so one of them happens at a drive at a time, whichever
+// managers are asked.
 
 #pragma once
 

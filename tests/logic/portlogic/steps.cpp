@@ -351,6 +351,29 @@ TEST_F(Steps, AreTakenByOneChangeAtATime) {
   }
 }
 
+// Its owner has found his password, and works with it again.
+TEST_F(Steps, ADriveThatIsBeingUnlockedOrLockedIsNotReset) {
+  const auto another = HandedOut<IPSSD>(CreateNew_RIRA);
+  another->SetZOR(&manager_, &owner_.service().List());
+  const struct {
+    const char* step;
+    unsigned char mode;
+    std::function<int()> run;
+  } changes[] = {{"Unlock", ISIL_PortableSSD::eMode_Locked,
+                  [&] { return owner_->Unlock(owner_.disk, "p"); }},
+                 {"Lock", ISIL_PortableSSD::eMode_Unlocked,
+                  [&] { return owner_->Lock(owner_.disk, "p"); }}};
+  for (const auto& change : changes) {
+    play_.mode = change.mode;
+    int beside = 0;
+    play_.meanwhile = [&](const std::string& asked) {
+      if (asked == change.step) beside = another->Revert(owner_.disk, "psid", true);
+    };
+    EXPECT_EQ(change.run(), 1) << change.step;
+    EXPECT_EQ(beside, 11) << change.step;
+  }
+}
+
 TEST_F(Steps, AnImageThatEndsTooEarlyIsNotMadeUpWithZeros) {
   const std::wstring file = AreaOfThreeMiB();
   play_.mode = ISIL_PortableSSD::eMode_SecurityOff;
