@@ -4,12 +4,11 @@
 #include <string>
 #include <vector>
 
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/Foun/user_data.h"
 #include "mac/disks.h"
 
 namespace {
-
-mac::Value Named(const std::string& bsdName) { return mac::IOBSDNameMatching(bsdName); }
 
 // What a file lies on, or would lie on: "/dev/disk1s5", or "//server/homes". Empty: nobody knows.
 std::string SourceOf(ghc::filesystem::path path) {
@@ -30,25 +29,23 @@ bool IsOnServer(const std::string& source) {
 std::vector<mac::io_service_t> MediaOf(const std::string& source) {
   const std::string volume = source.substr(source.rfind('/') + 1);
   const std::string whole = volume.substr(0, volume.find('s', sizeof "disk" - 1));
-  const mac::io_service_t disk = mac::IOServiceGetMatchingService(Named(whole));
+  const mac::io_service_t disk = DiskNamed(whole);
   if (!disk) return {};
   const bool isInContainer = mac::IOObjectConformsTo(disk, "AppleAPFSMedia");
   mac::io_iterator_t found;
-  mac::IOServiceGetMatchingServices(Named(isInContainer ? whole : volume), found);
+  mac::IOServiceGetMatchingServices(mac::IOBSDNameMatching(isInContainer ? whole : volume), found);
   std::vector<mac::io_service_t> media;
   while (const mac::io_service_t entry = found ? mac::IOIteratorNext(found) : mac::io_service_t())
     media.push_back(entry);
   return media;
 }
 
-bool Holds(const mac::io_service_t& medium, mac::io_service_t entry) {
-  while (entry && entry != medium) entry = mac::IORegistryEntryGetParentEntry(entry);
-  return bool(entry);
-}
-
 bool MayHold(const mac::io_service_t& medium, const std::string& source) {
   const std::vector<mac::io_service_t> media = MediaOf(source);
-  const auto isHeld = [&](const mac::io_service_t& entry) { return Holds(medium, entry); };
+  const auto isMedium = [&](const mac::io_service_t& entry) { return entry == medium; };
+  const auto isHeld = [&](const mac::io_service_t& entry) {
+    return bool(Nearest(entry, isMedium));
+  };
   return media.empty() || std::any_of(media.begin(), media.end(), isHeld);
 }
 
@@ -59,6 +56,4 @@ bool IsVital(const mac::io_service_t& medium) {
   return !medium || MayHold(medium, SourceOf("/")) || (!IsOnServer(home) && MayHold(medium, home));
 }
 
-bool IsVitalDisk(unsigned number) {
-  return IsVital(mac::IOServiceGetMatchingService(Named("disk" + std::to_string(number))));
-}
+bool IsVitalDisk(unsigned number) { return IsVital(DiskNamed("disk" + std::to_string(number))); }
