@@ -106,6 +106,12 @@ class Product {
     EXPECT_TRUE(Ends());
     Start();
   }
+  // As launchd ends it. Then it starts anew.
+  void Unload() {
+    service_.terminate();
+    StatusOf(service_);
+    Start();
+  }
   // It is killed, and starts anew after `meanwhile`.
   void Crash(const std::function<void()>& meanwhile = [] {}) {
     kill(service_.processIdentifier(), SIGKILL);

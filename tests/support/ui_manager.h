@@ -46,6 +46,7 @@ class MockUIManager : public IUIManager {
   MOCK_METHOD(bool, CheckPSIDRevertInprogress, (), (override));
   MOCK_METHOD(bool, AcceptPowerOff, (), (override));
   MOCK_METHOD(void, OnPowerOffAnswered, (bool), (override));
+  MOCK_METHOD(void, CeaseWriting, (), (override));
   MOCK_METHOD(void, SetStageUpdateStatus, (std::string, std::string), (override));
   MOCK_METHOD(void, UpdateTalveron, (), (override));
   MOCK_METHOD(void, GetTalveronUpdateInfo,

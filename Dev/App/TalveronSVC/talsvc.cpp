@@ -105,6 +105,10 @@ void TalSVC::OnShutdownSignal() {
   TP_LOG(kModule, Info, "Shutdown cleanup finished");
 }
 
+void TalSVC::CeaseWriting() {
+  if (IUIManager* uiManager = UIManager()) uiManager->CeaseWriting();
+}
+
 bool TalSVC::ReadStringData(const std::wstring& keyPath, const std::wstring& valueName,
                             std::wstring& value) {
   if (Host::GetRegistryAppDataValue(keyPath, valueName, value)) return true;

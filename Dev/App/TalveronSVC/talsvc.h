@@ -40,6 +40,8 @@ class TalSVC : public ISvcCommon {
   // user interfaces 30 s to end.
   bool Stop();
   void OnShutdownSignal();  // after Stop: features end what they are doing
+  // Before the process ends without Stop. Returns when no drive is being written, and none will be.
+  void CeaseWriting();
 
   // One request, as text. Never throws; answers through the reply queue.
   void ProcessMsg(const std::string& request, std::string& reply, unsigned long processId,

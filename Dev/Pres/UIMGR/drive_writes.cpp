@@ -14,7 +14,7 @@ bool DriveWrites::Begin() {
   {
     std::lock_guard lock(mutex_);
     const bool isGoingDown = isGoingDown_ && isGoingDown_->Left().count() > 0;
-    if (!isAsked_ && !isGoingDown && !exitPrepared_) return ++running_;
+    if (!isAsked_ && !isGoingDown && !exitPrepared_ && !hasCeased_) return ++running_;
   }
   TP_LOG(L"UIMGR", Failure, L"Nothing is written now: the Mac or the service is about to end");
   return false;
@@ -25,9 +25,11 @@ void DriveWrites::End() {
   --running_;
 }
 
+bool DriveWrites::IsWriting() const { return running_ > 0 || psidRevertState_ == kReverting; }
+
 bool DriveWrites::AcceptPowerOff() {
   std::lock_guard lock(mutex_);
-  if (running_ > 0 || psidRevertState_ == kReverting || isAsked_) return false;
+  if (IsWriting() || isAsked_) return false;
   return isAsked_ = true;
 }
 
@@ -35,4 +37,14 @@ void DriveWrites::OnPowerOffAnswered(bool accepted) {
   std::lock_guard lock(mutex_);
   isAsked_ = false;
   if (accepted) isGoingDown_.emplace(kTimeToGoDown);
+}
+
+void DriveWrites::Cease() {
+  std::unique_lock lock(mutex_);
+  hasCeased_ = true;
+  while (IsWriting()) {
+    lock.unlock();
+    mac::Sleep(std::chrono::milliseconds(10));
+    lock.lock();
+  }
 }

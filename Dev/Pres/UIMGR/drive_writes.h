@@ -27,12 +27,18 @@ class DriveWrites {
   bool AcceptPowerOff();
   void OnPowerOffAnswered(bool accepted);
 
+  // Nothing begins any more. Returns when what is being written has come to its end.
+  void Cease();
+
  private:
+  bool IsWriting() const;
+
   const std::atomic<int>& psidRevertState_;
   const std::atomic<bool>& exitPrepared_;
 
   std::mutex mutex_;
   int running_ = 0;
+  bool hasCeased_ = false;
   bool isAsked_ = false;                      // the system owes its answer
   std::optional<mac::Deadline> isGoingDown_;  // until then
 };

@@ -89,6 +89,9 @@ class IUIManager {
   // tell its answer.
   virtual bool AcceptPowerOff() = 0;
   virtual void OnPowerOffAnswered(bool accepted) = 0;
+  // Before the service ends at once. Returns when no update or PSID revert writes to a drive; none
+  // begins to from now on.
+  virtual void CeaseWriting() = 0;
 
   // The service passes on here every stage that it hears of.
   virtual void SetStageUpdateStatus(std::string stage, std::string operation) = 0;

@@ -135,6 +135,7 @@ class UIMgr : public IUIManager {
   void OnPowerOffAnswered(bool accepted) override {
     state.driveWrites.OnPowerOffAnswered(accepted);
   }
+  void CeaseWriting() override { state.driveWrites.Cease(); }
 
   // The server.
   bool IsNetworkConnectionErr() override { return state.networkConnErr; }

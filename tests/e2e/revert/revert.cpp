@@ -229,6 +229,14 @@ TEST_F(Forgotten, SecondUserChangesNothing) {
   EXPECT_EQ(Mode(), 4);
 }
 
+// As when he logs out.
+TEST_F(Forgotten, DriveGetsItsImageBeforeTheServiceEnds) {
+  Order(kRevert);
+  AwaitStage("4_RIRA_Execute_Revert_And_Update_SArea");
+  product.Unload();
+  EXPECT_TRUE(TakesPassword());
+}
+
 // The administrator may take a day to answer.
 TEST_F(Forgotten, NobodyWaitsForADialog) {
   Macctl("set prompt hold");

@@ -1,4 +1,4 @@
-// The Mac is restarted while a drive gets new firmware.
+// The Mac is restarted, or the service ended, while a drive gets new firmware.
 
 #include <gmock/gmock.h>
 
@@ -33,4 +33,20 @@ TEST_F(Installed, WritesNoFirmwareWhileTheMacRestarts) {
   order();
   EXPECT_EQ(result(1), 1);
   service.endGroup();
+}
+
+// As at a logout.
+TEST_F(Installed, EndsWhenTheDriveHasItsFirmware) {
+  const Json::Value offer =
+      MakePackage(servers_.catalogue, "FWUP", {{"model", product::IdentityOf("system").model}});
+  mac::NSTask service = Start();
+  Overview();
+  Macctl("fault drive.slow system match=11 seconds=3");  // the first write
+  Ask("doUpdate_FW", R"("param":[0])");
+  ASSERT_TRUE(Await([] { return Macctl("show faults").size() == 0; }));
+  service.terminate();
+  EXPECT_EQ(StatusOf(service), 0);
+  control::Reboot();
+  EXPECT_EQ(Macctl("drive system")["options"]["firmware"].asString(),
+            offer["LATESTVER"].asString());
 }

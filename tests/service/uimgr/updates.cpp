@@ -159,6 +159,19 @@ TEST(Updates, NothingIsWrittenWhileTheMacGoesDown) {
   EXPECT_FALSE(mayWrite());
 }
 
+// The service has 20 s to end.
+TEST(Updates, NothingNewIsWrittenWhileTheServiceEnds) {
+  Neighbourhood at;
+  DriveWrites& writes = at.manager->state.driveWrites;
+  std::future<void> ceased;
+  {
+    const DriveWrite writing(writes);
+    ceased = std::async(std::launch::async, [&] { at.manager->CeaseWriting(); });
+    while (DriveWrite(writes)) std::this_thread::yield();
+  }
+  ceased.get();
+}
+
 TEST(Updates, StagesTellWhatIsInTheWay) {
   Neighbourhood at;
   UIMgr& manager = *at.manager;

@@ -1,6 +1,5 @@
 #include "Dev/App/TalveronSVC/Devices/volume_monitor.h"
 
-#include <future>
 #include <utility>
 
 namespace {
@@ -38,20 +37,7 @@ VolumeMonitor::VolumeMonitor(DeviceCallback callback)
   mac::DARegisterDiskDisappearedCallback(session_, match,
                                          [this](auto& disk) { UnmountCallBack(disk); });
 
-  std::promise<mac::CFRunLoopRef> started;
-  std::future<mac::CFRunLoopRef> loop = started.get_future();
-  thread_ = std::thread([this, started = std::move(started)]() mutable {
-    started.set_value(mac::CFRunLoopGetCurrent());
-    mac::DASessionScheduleWithRunLoop(session_, mac::CFRunLoopGetCurrent());
-    mac::CFRunLoopRun();
-  });
-  loop_ = loop.get();
-}
-
-VolumeMonitor::~VolumeMonitor() {
-  if (!thread_.joinable()) return;
-  mac::CFRunLoopStop(loop_);
-  thread_.join();
+  mac::DASessionScheduleWithRunLoop(session_, thread_.loop());
 }
 
 // Those that are there already are reported, too.

@@ -6,18 +6,16 @@
 
 #include <cstdint>
 #include <set>
-#include <thread>
 
 #include "Dev/App/TalveronSVC/Devices/device_callback.h"
+#include "Dev/Foun/loop_thread.h"
 #include "mac/disks.h"
-#include "mac/run_loop.h"
 
 class VolumeMonitor {
  public:
   // Reports what comes and goes from now on, and disks that are there without being mounted.
-  // `callback` runs on the monitor's own thread.
+  // `callback` runs on the monitor's own thread, and no more after its end.
   explicit VolumeMonitor(DeviceCallback callback);
-  ~VolumeMonitor();  // no callback runs any more when it returns
 
  private:
   void MountCallBack(const mac::DADiskRef& disk) const;
@@ -29,6 +27,5 @@ class VolumeMonitor {
   // these are never used again.
   std::set<std::uint64_t> mounted_;
   const mac::DASessionRef session_;
-  mac::CFRunLoopRef loop_;  // the thread's
-  std::thread thread_;
+  const LoopThread thread_;
 };

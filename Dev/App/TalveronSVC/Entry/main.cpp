@@ -1,5 +1,5 @@
-// The service's process: one for each user, until SIGUSR1 ends it. Its status is 0, or -1 when it
-// must not run.
+// The service's process: one for each user, until SIGUSR1 or SIGTERM ends it. Its status is 0, or
+// -1 when it must not run.
 
 #include <signal.h>
 

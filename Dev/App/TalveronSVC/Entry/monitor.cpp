@@ -3,6 +3,7 @@
 #include <signal.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <string>
 #include <system_error>
 #include <utility>
@@ -73,6 +74,10 @@ void TalSVCMonitorMac::CheckDeviceAttachDetach(_eDeviceNotificationType type,
 int TalSVCMonitorMac::Run(std::shared_ptr<TalSVC> service) {
   exit_ = mac::SignalSource(SIGUSR1, [this] { HandleSVCGracefulExit(); });
   mac::CFRunLoopAddSource(mac::CFRunLoopGetMain(), exit_);
+  mac::CFRunLoopAddSource(terminations_.loop(),
+                          mac::SignalSource(SIGTERM, [running = std::weak_ptr(service)] {
+                            HandleTermination(running);
+                          }));
   CreateShortcut();
   service_ = service.get();
   service->Start();  // logs its failures; the port answers all the same
@@ -90,6 +95,15 @@ void TalSVCMonitorMac::HandleSVCGracefulExit() {
   volumes_.reset();
   service_->OnShutdownSignal();
   mac::CFRunLoopStop(mac::CFRunLoopGetMain());
+}
+
+// The user logs out, or the service is unloaded, and is killed after 20 s. A drive whose firmware
+// is cut off may be lost. A service that is ending in good order finishes its update by itself.
+void TalSVCMonitorMac::HandleTermination(const std::weak_ptr<TalSVC>& service) {
+  const std::shared_ptr<TalSVC> running = service.lock();
+  if (!running) return;
+  running->CeaseWriting();
+  std::_Exit(EXIT_SUCCESS);
 }
 
 // Puts the installed application among the others, in place of whatever has its name there.

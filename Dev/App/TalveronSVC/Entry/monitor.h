@@ -10,6 +10,7 @@
 #include "Dev/App/TalveronSVC/Devices/notification_controller.h"
 #include "Dev/App/TalveronSVC/Devices/volume_monitor.h"
 #include "Dev/App/TalveronSVC/talsvc.h"
+#include "Dev/Foun/loop_thread.h"
 #include "mac/run_loop.h"
 
 // All operations belong to the main thread. 1 is success.
@@ -35,6 +36,7 @@ class TalSVCMonitorMac : public ITalSVCMonitor {
  private:
   void CheckDeviceAttachDetach(_eDeviceNotificationType type, const std::string& deviceText);
   void HandleSVCGracefulExit();
+  static void HandleTermination(const std::weak_ptr<TalSVC>& service);
   static void CreateShortcut();
 
   std::shared_ptr<TalveronSVCNotificationController> notificationController_;
@@ -42,6 +44,8 @@ class TalSVCMonitorMac : public ITalSVCMonitor {
   std::optional<VolumeMonitor> volumes_;
   // Kept until the service is gone: without it another SIGUSR1 would cut its end short.
   mac::CFRunLoopSourceRef exit_;
+  // The main thread may be waiting for a drive.
+  LoopThread terminations_;
 };
 
 // The service with its monitor, which outlives it.
