@@ -60,6 +60,7 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
   Error GetVolBookmark(const BRPresMsg& request, BRFeatMsg& answer);
   Error GetBackupPref(const BRPresMsg& request, BRFeatMsg& answer);
   bool Schedule(const std::string& serialNumber, const DeviceBackupInfo& backup);
+  void ScheduleOrdered(const std::string& serialNumber, const DeviceBackupInfo& backup);
   bool EndAutoBackup(const std::string& serialNumber);
   void OnAutoBackupDueCallback(const BKPScheduler::Drives& due);
   void ResetAutoBackupStatusInSVC(const std::string& serialNumber);
@@ -81,7 +82,7 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
   const ICPLManager& Platform() override { return *host_->GetCPLManager(); }
   void Push(const BRFeatMsg& answer, bool visible) override { Notify(answer.ToStr(), visible); }
   bool SetBasicDeviceInfo(unsigned diskIndex, Drive& drive) override;
-  void ScheduleNextBackup(const std::string& serialNumber, const DeviceBackupInfo& backup) override;
+  bool ScheduleNextBackup(const std::string& serialNumber, const DeviceBackupInfo& backup) override;
   bool MakeRestoreList(unsigned diskIndex, unsigned restoreDiskIndex, RestoreMgr& restore,
                        std::vector<BRCommon::RESTORE_INFO>& folders) override;
 

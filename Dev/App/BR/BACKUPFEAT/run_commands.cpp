@@ -31,10 +31,12 @@ BRFeatMsg::Error BACKUPFEAT::DoBackup(const BRPresMsg& request, BRFeatMsg& answe
   const auto backup =
       prefs_.UpdatePrefFile(pref, target->volumeGuid, *serialNumber, BRPrefMgr::kCurrentTarget);
   if (!backup) TP_LOG(kModule, Failure, "Failed to update backup preference file");
+  if (backup) ScheduleOrdered(*serialNumber, *backup);
   pref.recentBkpTime = backup ? backup->recentBkpTime : 0;
 
   ResetAutoBackupStatusInSVC(*serialNumber);
-  runs_.Start(BackupOrder{answer.respType, request.diskIndex, *serialNumber, {pref}});
+  runs_.Start(
+      BackupOrder{answer.respType, request.diskIndex, *serialNumber, {pref}, backup.has_value()});
   answer.respType = BRFeatMsg::BR_RESP_BACKUP_STARTED;
   return BRFeatMsg::kDone;
 }

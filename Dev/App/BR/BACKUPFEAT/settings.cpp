@@ -74,6 +74,17 @@ bool BACKUPFEAT::Schedule(const std::string& serialNumber, const DeviceBackupInf
   return false;
 }
 
+// The first backup of a new frequency is due until it is made: its run may be cut off.
+void BACKUPFEAT::ScheduleOrdered(const std::string& serialNumber, const DeviceBackupInfo& backup) {
+  const auto drives = schedule_.ReadAutoBackupDetails();
+  const auto known = drives.find(serialNumber);
+  const int frequency = known == drives.end() ? BACKUP_FREQUENCY_NONE : known->second.frequency;
+  if (frequency == backup.frequency) return;
+  scheduler_.DeregisterDevice(serialNumber);
+  const bool isDue = backup.frequency != BACKUP_FREQUENCY_NONE;
+  schedule_.WriteAutoBackupDetails(serialNumber, backup.frequency, isDue, backup.recentBkpTime);
+}
+
 bool BACKUPFEAT::EndAutoBackup(const std::string& serialNumber) {
   scheduler_.DeregisterDevice(serialNumber);
   if (!schedule_.IsThere() || schedule_.RemoveAutoBackupInfoFromFile(serialNumber)) return true;
@@ -81,10 +92,11 @@ bool BACKUPFEAT::EndAutoBackup(const std::string& serialNumber) {
   return false;
 }
 
-void BACKUPFEAT::ScheduleNextBackup(const std::string& serialNumber,
+bool BACKUPFEAT::ScheduleNextBackup(const std::string& serialNumber,
                                     const DeviceBackupInfo& backup) {
-  Schedule(serialNumber, backup);
+  const bool isStored = Schedule(serialNumber, backup);
   ResetAutoBackupStatusInSVC(serialNumber);
+  return isStored;
 }
 
 // Each drive stays due in the file until a backup has succeeded, also over a restart.

@@ -1,6 +1,7 @@
 // The user's settings, and automatic backups that fall due.
 
 #include "Dev/App/BR/BKPInfo/backup_info_file.h"
+#include "Dev/Foun/user_data.h"
 #include "tests/features/backup/commands/feature.h"
 
 using std::chrono::hours;
@@ -116,6 +117,33 @@ TEST_F(BackupSettings, BackupThatTheUserOrdersCountsAsTheLastOne) {
     EXPECT_EQ(TellsService("autoBackupDue")["result"][0], SerialOf("sata"));
     EXPECT_EQ(Scheduled(), "1 due");
   }
+}
+
+// Its run may be cut off before it has made anything.
+TEST_F(BackupSettings, OrderedBackupIsDueUntilItIsMade) {
+  const auto endsWith = [&](eBACKUP_FREQUENCY frequency, int answer) {
+    Send(5, Chosen("sata", Volume("Store"), {{folder, "", ""}}, BACKUP_METHOD_AUTO, frequency));
+    EXPECT_EQ(Says(3)["ERR_TYPE"], 0);
+    return Says(answer)["ERR_TYPE"].asInt();
+  };
+  EXPECT_EQ(endsWith(BACKUP_FREQUENCY_WEEKLY, 9), 10) << "there is no folder";
+  EXPECT_EQ(Scheduled(), "1 due");
+  Write(folder / "a.txt", "text");
+  EXPECT_EQ(endsWith(BACKUP_FREQUENCY_WEEKLY, 6), 0);
+  EXPECT_EQ(Scheduled(), "1");
+
+  fs::remove_all(folder);
+  endsWith(BACKUP_FREQUENCY_WEEKLY, 9);
+  EXPECT_EQ(Scheduled(), "1") << "the last one still counts";
+  endsWith(BACKUP_FREQUENCY_MONTHLY, 9);
+  EXPECT_EQ(Scheduled(), "2 due");
+}
+
+TEST_F(BackupSettings, ScheduleThatCannotBeStoredIsTold) {
+  Write(folder / "a.txt", "text");
+  fs::create_directories(UserDataFolder() / "BR/BKPInfo");
+  Send(5, Chosen("sata", Volume("Store"), {{folder, "", ""}}));
+  EXPECT_EQ(Says(6)["ERR_TYPE"], 2);
 }
 
 // Another card may be in its place only this once.

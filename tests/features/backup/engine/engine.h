@@ -55,8 +55,9 @@ class PlayedFeature : public IRunFeature {
     return !drive.volInfoList.empty();
   }
 
-  void ScheduleNextBackup(const std::string& serialNumber, const DeviceBackupInfo&) override {
+  bool ScheduleNextBackup(const std::string& serialNumber, const DeviceBackupInfo&) override {
     scheduled.insert(serialNumber);
+    return true;
   }
 
   bool MakeRestoreList(unsigned target, unsigned source, RestoreMgr& restore,

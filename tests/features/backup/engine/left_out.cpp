@@ -127,6 +127,12 @@ TEST_F(LeftOut, AFolderThatCannotBeListedForRestoreIsTold) {
   EXPECT_EQ(Read(Root(store_).string() + folder_.string() + "/letter"), "text");
 }
 
+TEST_F(LeftOut, AChoiceThatCouldNotBeStoredIsTold) {
+  runs.Start(
+      BackupOrder{BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, chosen_)}, false});
+  EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kFailed);
+}
+
 TEST_F(LeftOut, AVolumeThatTakesNoBackupKeepsNoOtherFromIts) {
   const PATH_INFO deleted{card_.mountPoint / "deleted", "", card_.uuid};
   const Volume locked = Named("Extra");

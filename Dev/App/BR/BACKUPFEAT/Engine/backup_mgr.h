@@ -24,6 +24,7 @@ struct BackupOrder {
   std::string serialNumber;             // and its key in preferences and schedule
   // For each target volume, as they are stored; the user's own has one.
   std::vector<BRCommon::BACKUP_PREF> prefs;
+  bool isChoiceStored = true;  // else the answer says that not all is done
 };
 
 struct RestoreOrder {
@@ -47,8 +48,8 @@ class IRunFeature {
   virtual bool SetBasicDeviceInfo(unsigned diskIndex, BRFeatMsg::BASIC_DEVICE_INFO& drive) = 0;
 
   // A backup has succeeded: schedules the next one, or none with frequency 0, and notes in
-  // "BKPInfo" that the drive isn't due.
-  virtual void ScheduleNextBackup(const std::string& serialNumber,
+  // "BKPInfo" that the drive isn't due. False: that couldn't be stored.
+  virtual bool ScheduleNextBackup(const std::string& serialNumber,
                                   const DeviceBackupInfo& backup) = 0;
 
   // Makes the list that command 10 would answer with now. False: ERR_TYPE 2.

@@ -16,7 +16,8 @@ class RunProgress {
   void Expect(uint64_t files, uint64_t bytes);  // adds them; before the first copy
   void Copied(size_t bytes);                    // a piece of a file
   void FileCopied() { ++copiedFiles_; }
-  // Whatever was to be copied and isn't: a file, a folder that can't be read, a whole volume.
+  // Whatever was to be copied and isn't: a file, a folder that can't be read, a whole volume. Also
+  // what couldn't be stored about the backup.
   void FileLeftOut(uint64_t count = 1) { leftOutFiles_ += count; }
   void Finish();  // announces 100 percent
 

@@ -109,9 +109,9 @@ void BackupRun::NoteSuccess() {
   if (!backup) {
     TP_LOG_AS("PerformBackupThread", kModule, Failure,
               "Failed to update recent backup time for auto backup");
-  } else {
-    feature_.ScheduleNextBackup(order_.serialNumber, *backup);
   }
+  const bool isScheduled = backup && feature_.ScheduleNextBackup(order_.serialNumber, *backup);
+  if (!isScheduled || !order_.isChoiceStored) progress_.FileLeftOut();
   answer_.backupPref.recentBkpTime = backup ? backup->recentBkpTime : 0;
   progress_.Finish();
 }
