@@ -6,6 +6,8 @@
 #include "Dev/App/FeatCommon/loading.h"
 #include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/BL/PORTLOGIC/manager.h"
+#include "Dev/BL/WHOLEDISK/unmounted_disk.h"
+#include "Dev/ZOR/ZORCommon/portable_ssd.h"
 #include "outside/include/feature_plugin.h"
 
 // Knows all drives, but not the platform layer. Empty when it isn't there; the log tells why, in
@@ -18,6 +20,20 @@ inline Loaded<IPSSD> LoadRIRAManager(IFeatCommonObjs& host, const wchar_t* modul
   manager->SetZOR(host.GetZORManager(), host.GetDevIndexList());
   manager->SetDIM(host.GetDIM());
   return manager;
+}
+
+// ISIL_PortableSSD::eMode. None: the drive doesn't say.
+inline std::optional<uint8_t> ModeOf(IPSSD& manager, uint8_t disk) {
+  IPSSD::Status status;
+  bool hasFingerprints = false;
+  if (manager.GetState(disk, status, hasFingerprints) != IPSSD::eResult_Done) return std::nullopt;
+  return status.mode;
+}
+
+// Whether a drive can be reset as it has been unmounted. If not, somebody saves files there, and
+// would be told that they are safe. What a locked drive shows is no file of his, and may stay.
+inline bool CanBeReset(const UnmountedDisk& volumes, IPSSD& manager, uint8_t disk) {
+  return volumes || ModeOf(manager, disk) == ISIL_PortableSSD::eMode_Locked;
 }
 
 enum class Relinked {

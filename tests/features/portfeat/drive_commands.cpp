@@ -1,6 +1,7 @@
 // What the owner of a portable drive asks for, and what is answered.
 
 #include "feature.h"
+#include "tests/support/disk_layouts.h"
 #include "tests/support/users.h"
 
 namespace {
@@ -103,6 +104,20 @@ TEST_F(Owner, KeepsTheDriveThatHeWorksFrom) {
   Rescan();
   const AnyUser user("Work");
   EXPECT_EQ(Result(Command(23, With(OnDisk(NumberOf("usb-nvme")), "psid", psid))), Failed(2));
+}
+
+// What he saves on a volume that is no more would be lost.
+TEST_F(Owner, EmptiesNoDriveOnWhichFilesAreOpen) {
+  Macctl("attach usb-nvme");
+  const std::string psid = Macctl("drive usb-nvme")["options"]["psid"].asString();
+  const std::string layout = LayoutOf("usb-nvme");
+  Rescan();
+  const Json::Value reset = Command(23, With(OnDisk(NumberOf("usb-nvme")), "psid", psid));
+  Macctl("fault volume.unmount " + DeviceOfVolume("Vault") + " times=always");
+  EXPECT_EQ(Result(reset), Failed(8));
+  EXPECT_EQ(LayoutOf("usb-nvme"), layout) << "all volumes are mounted again";
+  Macctl("fault off");
+  EXPECT_EQ(Result(reset), Done);
 }
 
 // A drive that has been announced is also known by its path, in letters of any kind.

@@ -6,6 +6,7 @@
 #include <string>
 #include <thread>
 
+#include "Dev/CPL/manager.h"
 #include "Dev/Foun/loaded_library.h"
 #include "tests/support/feature_host.h"
 #include "tests/support/service.h"
@@ -34,6 +35,7 @@ struct ResetFeature : PlayedHost {
 
   ISILManager* GetZORManager() override { return &service.Manager(); }
   ISILDevIndexList* GetDevIndexList() override { return &service.List(); }
+  const ICPLManager* GetCPLManager() override { return platform.get(); }
   // Each command asks for it before it touches its drive.
   IDIM* GetDIM() override {
     if (const auto now = std::exchange(meanwhile, nullptr)) now();
@@ -41,6 +43,7 @@ struct ResetFeature : PlayedHost {
   }
 
   Service service{{"sata", "usb-nvme"}};
+  const Owned<ICPLManager> platform{CreateNew_CPL_Manager()};
   const unsigned internal = service.PlaceOf("sata"), portable = service.PlaceOf("usb-nvme");
   const std::string psid = Macctl("drive usb-nvme")["options"]["psid"].asString();
   std::function<void()> meanwhile;

@@ -96,6 +96,21 @@ TEST_F(Orders, AreGivenUpDuringTheDownload) {
   EXPECT_LT(Mode(), 2) << "it is a new one";
 }
 
+// Who has no password may work with the drive all the time. What he saved during the reset would be
+// lost. Of a locked drive only the secure area is open.
+TEST_F(Orders, LeaveADriveAloneWhoseFilesAreOpen) {
+  control::SetClockSpeed(100);  // each time it is waited for them
+  Macctl("fault volume.unmount times=always");
+  for (const int mode : {2, 4}) {
+    Macctl("drive usb-nvme password=forgotten mode=" + std::to_string(mode));
+    Do(kRevert, host.portable);
+    host.HearsUntil("RequestToDownload_SArea");
+    Do(kImage, host.portable);
+    host.HearsUntil(kAnswer);
+    EXPECT_EQ(Mode(), mode == 2 ? 2 : 1);
+  }
+}
+
 // Its owner would give up a right one.
 TEST_F(Orders, CallNoPsidWrongWhenTheDriveHasNotSaidSo) {
   Macctl("fault drive.gone usb-nvme");

@@ -105,11 +105,9 @@ FeatureAnswer REVERTFEAT::DoPSIDRevertForRIRA(PROrder& order) {
 }
 
 std::optional<bool> REVERTFEAT::IsInUse(IPSSD& manager, uint8_t disk) {
-  IPSSD::Status status;
-  bool hasFingerprints = false;
-  if (manager.GetState(disk, status, hasFingerprints) != IPSSD::eResult_Done) return std::nullopt;
-  return status.mode == ISIL_PortableSSD::eMode_SecurityOff ||
-         status.mode == ISIL_PortableSSD::eMode_Unlocked;
+  const auto mode = ModeOf(manager, disk);
+  if (!mode) return std::nullopt;
+  return mode == ISIL_PortableSSD::eMode_SecurityOff || mode == ISIL_PortableSSD::eMode_Unlocked;
 }
 
 std::optional<PRFeatMsg::Error> REVERTFEAT::CheckPSID(PROrder& order,

@@ -91,6 +91,7 @@ class REVERTFEAT : public Feature<REVERTFEAT, PROrder> {
   static PRFeatMsg Cancelled(const PROrder& order);
   FeatureAnswer TakeImage(const PROrder& image);
   PRFeatMsg Run(const Flow& flow, const PRPresMsg& image);
+  PRFeatMsg CarryOut(const Flow& flow, const WholeDrive& drive, const PRPresMsg& image);
   PRFeatMsg RevertAndUpdateSArea(const WholeDrive& drive, IPSSD& manager, const PRPresMsg& image);
   PRFeatMsg RevertAndUpdateSAreaForRecovery(const WholeDrive&, IPSSD& manager,
                                             const PRPresMsg& image);

@@ -30,6 +30,11 @@ struct REVERTFEAT::Flow {
   bool isForRecovery;
   // With the image, a drive that is there, and its manager.
   Answer (REVERTFEAT::*run)(const WholeDrive&, IPSSD&, const PRPresMsg& image);
+
+  Answer Fail(Answer::Error error, const std::string& text) const {
+    TP_LOG_AS(function, kModule, Failure, text);
+    return {failed, error};
+  }
 };
 
 const REVERTFEAT::Flow REVERTFEAT::kRevert = {
@@ -92,10 +97,6 @@ FeatureAnswer REVERTFEAT::TakeImage(const PROrder& image) {
 }
 
 PRFeatMsg REVERTFEAT::Run(const Flow& flow, const PRPresMsg& image) {
-  const auto failed = [&](Answer::Error error, const std::string& text) {
-    TP_LOG_AS(flow.function, kModule, Failure, text);
-    return Answer{flow.failed, error};
-  };
   const std::string result = std::to_string(image.result);
   const std::string disk = "[DISK " + std::to_string(image.diskIndex) + "]";
   const auto drive = WholeDrive::At(*host_, image.diskIndex);
@@ -105,32 +106,43 @@ PRFeatMsg REVERTFEAT::Run(const Flow& flow, const PRPresMsg& image) {
                          << known->GetSerialNo() << ", " << known->GetFWRevision()
                          << ", PHYSICALDRIVE " << known->GetPhysicalDriveNumber());
     if (flow.isForRecovery && !CanBeOpened(*drive))
-      return failed(Answer::kNotOpened, "Failed to open Disk handle ");
+      return flow.Fail(Answer::kNotOpened, "Failed to open Disk handle ");
   }
   switch (image.result) {
     case PRPresMsg::kReady:
       break;
     case PRPresMsg::kCancelled:
-      return failed(Answer::kUserCancelled,
-                    "Failed to download the image because of user cancelled, ret: " + result);
+      return flow.Fail(Answer::kUserCancelled,
+                       "Failed to download the image because of user cancelled, ret: " + result);
     case PRPresMsg::kNetworkError:
-      return failed(Answer::kNoNetwork,
-                    "Failed to download the image because of network error ret: " + result);
+      return flow.Fail(Answer::kNoNetwork,
+                       "Failed to download the image because of network error ret: " + result);
     default:
-      return failed(flow.noImage, flow.title + (" Failed, ret: " + result));
+      return flow.Fail(flow.noImage, flow.title + (" Failed, ret: " + result));
   }
-  if (!drive) return failed(flow.noImage, "Failed to get required Disk Info object " + disk);
-  const auto manager = LoadRIRAManager(*host_, kModule);
-  if (!manager) return failed(flow.noImage, "Failed to load rira manager");
+  if (!drive) return flow.Fail(flow.noImage, "Failed to get required Disk Info object " + disk);
+  return CarryOut(flow, *drive, image);
+}
 
-  if (IsGivenUp(*manager)) {
-    images_.erase(image.diskIndex);
-    return failed(Answer::kUserCancelled, "The drive is no longer to be changed");
+PRFeatMsg REVERTFEAT::CarryOut(const Flow& flow, const WholeDrive& drive, const PRPresMsg& image) {
+  const auto manager = LoadRIRAManager(*host_, kModule);
+  if (!manager) return flow.Fail(flow.noImage, "Failed to load rira manager");
+
+  std::optional<UnmountedDisk> volumes;
+  if (&flow != &kRecovery) {
+    volumes.emplace(*host_->GetDevIndexList(), drive.Index(), *host_->GetCPLManager());
+    if (!CanBeReset(*volumes, *manager, drive.Index()))
+      return flow.Fail(flow.noImage, "The drive is in use");
   }
-  const Answer answer = (this->*flow.run)(*drive, *manager, image);
+  if (IsGivenUp(*manager)) {  // at the last moment: unmounting may have taken long
+    images_.erase(image.diskIndex);
+    return flow.Fail(Answer::kUserCancelled, "The drive is no longer to be changed");
+  }
+  const Answer answer = (this->*flow.run)(drive, *manager, image);
+  if (volumes && answer.answer != flow.failed) volumes->Forget();
   // What can be done with the drive now depends on its record.
   const DriveClaim claim(*host_->GetDIM(), image.diskIndex);
-  if (claim && drive->DiskNumber()) claim->UpdateOneDiskInfo();
+  if (claim && drive.DiskNumber()) claim->UpdateOneDiskInfo();
   return answer;
 }
 

@@ -2,6 +2,7 @@
 // is brought into the form of the user interface.
 
 #include "Dev/App/FeatCommon/password.h"
+#include "Dev/App/FeatCommon/portable_drives.h"
 #include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/App/RIRA/PORTFEAT/port_feat.h"
 #include "Dev/Foun/boundary.h"
@@ -206,13 +207,15 @@ FeatureAnswer PORTFEAT::ProcessCmdImp_SetNameWithPwd(Request& request) {
 }
 
 FeatureAnswer PORTFEAT::ProcessCmdImp_TCG_Revert(Request& request) {
-  return Answer<Request::Revert>(request, {__func__, nullptr, "Failed to revert"},
-                                 [&](auto& drive, auto&) -> int {
-                                   const WipeAtEnd wiped(drive.psid);
-                                   // It is emptied, so neither the Mac nor its user may work from
-                                   // it.
-                                   if (!WholeDrive::At(*host_, drive.diskIndex))
-                                     return IPSSD::eResult_NoDisk;
-                                   return manager_->Revert(drive.diskIndex, drive.psid, true);
-                                 });
+  return Answer<Request::Revert>(
+      request, {__func__, nullptr, "Failed to revert"}, [&](auto& drive, auto&) -> int {
+        const WipeAtEnd wiped(drive.psid);
+        // It is emptied, so neither the Mac nor its user may work from it.
+        if (!WholeDrive::At(*host_, drive.diskIndex)) return IPSSD::eResult_NoDisk;
+        UnmountedDisk volumes(*host_->GetDevIndexList(), drive.diskIndex, *host_->GetCPLManager());
+        if (!CanBeReset(volumes, *manager_, drive.diskIndex)) return IPSSD::eResult_UnmountFailed;
+        const int result = manager_->Revert(drive.diskIndex, drive.psid, true);
+        if (result == IPSSD::eResult_Done) volumes.Forget();
+        return result;
+      });
 }
