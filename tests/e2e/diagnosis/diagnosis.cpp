@@ -16,6 +16,7 @@
 #include "tests/support/log_records.h"
 #include "tests/support/portable_drive.h"
 #include "tests/support/product.h"
+#include "tests/support/programs.h"
 
 namespace {
 
@@ -364,8 +365,8 @@ TEST(ShortScan, NeedsAVolumeWithRoom) {
   }
 }
 
-// Block 884 changes after it was written, and before it is read. The drive is away for a while, and
-// somebody looks at it, before it is repaired.
+// Block 884 changes after it was written, and before it is read. The drive is ejected, and somebody
+// looks at it when it is back, before it is repaired.
 TEST(ShortScan, FindsAndRepairsWhatChangesOnTheDrive) {
   Diagnosis diagnosis({"usb-sata"});
   const unsigned disk = diagnosis.IndexOf("usb-sata");
@@ -378,12 +379,10 @@ TEST(ShortScan, FindsAndRepairsWhatChangesOnTheDrive) {
   file.seekp(-8, std::ios::end).write("changed", 8).flush();
   EXPECT_EQ(diagnosis.Says(kShortScanEnded)["ERR_TYPE"], kFoundErrors);
   file.close();
-  const fs::path path = TestFiles()[0];
+  const Ended ejected = Started("/usr/sbin/diskutil", {"unmount", DiskOf("usb-sata") + "s1"});
+  EXPECT_EQ(ejected.status, 0) << ejected.errors;
   Macctl("detach usb-sata");
   Macctl("attach usb-sata");
-  fs::remove(path);  // as a file on a volume that has come back, nobody holds this one
-  std::ofstream{path};
-  fs::resize_file(path, 1 << 30);
   diagnosis.Rescan();
   EXPECT_EQ(Text(diagnosis.Order(kDiskInfo, disk, kInfo)["DISK_INFO"]["INTEG_CHECK_ERR"]), "884:1");
 

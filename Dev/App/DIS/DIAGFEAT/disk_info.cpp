@@ -69,6 +69,7 @@ FeatureAnswer DIAGFEAT::DiskInfo(const DISPresMsg& command) {
         DriverOf(*drive, Owned<IDINVMe>(host_->GetDIM()->GetNewDiskInfo_ExtNVMe(disk)).get());
   }
   info.supported = SupportedBy(*drive);
+  const bool isAtWork = operations_.IsAtWork(disk);  // before: it may end, and leave findings
   TellFindings(disk, info);
 
   const auto platform = Make<ICPLDisk>(*host_->GetCPLManager());
@@ -78,7 +79,6 @@ FeatureAnswer DIAGFEAT::DiskInfo(const DISPresMsg& command) {
     answer.errType = DISFeatMsg::kFoundErrors;
     return answer.ToStr();
   }
-  const bool isAtWork = operations_.IsAtWork(disk);
   if (!isAtWork) Ask(disk);
   const Answers& answers = answers_[disk];
   info.isLocked = answers.isLocked;
@@ -86,8 +86,7 @@ FeatureAnswer DIAGFEAT::DiskInfo(const DISPresMsg& command) {
   info.extendedTestTime = answers.extendedTestTime;
   info.selfTestLog = answers.selfTestLog;
   if (!info.isLocked) {
-    // A file with changed blocks waits for its recovery, also if the drive's absence has unlocked
-    // it.
+    // A file with changed blocks waits for its recovery.
     const bool mayWrite = !isAtWork && info.integrityCheckErrors.empty();
     const UsableVolumes volumes = FindVolume(*platform, drive->GetVolumeInfoList(), mayWrite);
     info.hasUsableVolume = volumes.areThere;

@@ -84,6 +84,7 @@ void DIAGFEAT::_IntegrityCheckThread(Operation& scan) {
   SetExecuted(scan.disk, &Executed::integrityCheck, result);
   std::vector<DIS_ExecResult> errors;
   manager_->GetIntegrityCheckErrStatus(scan.disk, errors);
+  file->LetGo();
   if (errors.empty()) file.reset();  // else the recovery needs it
   Conclude(scan, result, !errors.empty());
 }

@@ -35,17 +35,16 @@ bool IsTestFileName(const std::string& name) {
 std::unique_ptr<TestFile> TestFile::Make(const std::string& folder) {
   const std::string path = folder + "/" + NewName();
   // O_EXCL: neither what lies there already, nor what a link there leads to.
-  const int file = open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-  if (file < 0) return nullptr;
-  flock(file, LOCK_EX | LOCK_NB);  // on volumes without locks, lost files stay
-  return std::unique_ptr<TestFile>(new TestFile(path, file));
+  Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  if (!file) return nullptr;
+  flock(file.number(), LOCK_EX | LOCK_NB);  // on volumes without locks, lost files stay
+  return std::unique_ptr<TestFile>(new TestFile(path, std::move(file)));
 }
 
 TestFile::~TestFile() {
   if (unlink(path_.c_str()) != 0 && errno != ENOENT) {
     TP_LOG(kModule, Failure, L"Failed to delete the file, error: " << errno);
   }
-  close(file_);
 }
 
 void RemoveLostTestFiles(const std::string& folder) {

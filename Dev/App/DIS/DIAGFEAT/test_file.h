@@ -5,11 +5,14 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
+
+#include "Dev/Foun/descriptor.h"
 
 inline constexpr uint64_t kTestFileSize = 1 << 30;
 
-// Locked as long as it is held, which tells it from one that a killed service has left behind.
-// Removed at the end.
+// Locked until it is let go, which tells it from one that a killed service has left behind. Removed
+// at the end.
 class TestFile {
  public:
   // A new one, with a name of its own. Null when it can't be made.
@@ -18,13 +21,16 @@ class TestFile {
   TestFile(const TestFile&) = delete;
   TestFile& operator=(const TestFile&) = delete;
 
+  // It stays, and its drive can be ejected, erased or divided.
+  void LetGo() { file_.Close(); }
+
   const std::string& path() const { return path_; }
 
  private:
-  TestFile(std::string path, int file) : path_(std::move(path)), file_(file) {}
+  TestFile(std::string path, Descriptor file) : path_(std::move(path)), file_(std::move(file)) {}
 
   const std::string path_;
-  const int file_;
+  Descriptor file_;
 };
 
 // Those that nobody holds any more.
