@@ -13,6 +13,13 @@ using std::chrono::milliseconds;
 
 constexpr std::int64_t kNever = microseconds::max().count();
 
+// Programs with sanitizers take some times as long.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr int kSlowness = 5;
+#else
+constexpr int kSlowness = 1;
+#endif
+
 std::int64_t After(std::int64_t start, milliseconds wait) {
   return wait.count() >= (kNever - start) / 1000 ? kNever : start + wait.count() * 1000;
 }
@@ -47,7 +54,7 @@ milliseconds RealTimeUntil(microseconds moment) {
 
 Deadline::Deadline(milliseconds limit, milliseconds patience)
     : machine_(After(machine::Ticks(), limit)),
-      host_(After(machine::HostTicks(), std::min(limit, patience))) {}
+      host_(After(machine::HostTicks(), std::min(limit, patience * kSlowness))) {}
 
 microseconds Deadline::Left() const {
   if (machine_ == kNever) return microseconds::max();

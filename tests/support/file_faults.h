@@ -9,6 +9,7 @@
 //   EXPECT_GT(step, 1);
 #pragma once
 
+#include <map>
 #include <string>
 
 #include "mac/filefaults/filefaults.h"
@@ -32,4 +33,12 @@ bool IsCutOff(const std::string& kind, int number, const std::string& folder, Wo
   if (WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL) return true;
   EXPECT_EQ(status, 0) << "at its end without a fault";
   return false;
+}
+
+// What a program's environment needs for that, with the library `filefaults` and its setting.
+inline std::map<std::string, std::string> FileFaultIn(const char* library,
+                                                      const std::string& fault) {
+  return {{"LD_PRELOAD", library},
+          {"MAC_FILE_FAULT", fault},
+          {"ASAN_OPTIONS", "verify_asan_link_order=0"}};
 }

@@ -6,6 +6,7 @@
 #include "Dev/CPL/disk.h"
 #include "Dev/CPL/manager.h"
 #include "Dev/Foun/whole_file.h"
+#include "tests/support/file_faults.h"
 #include "tests/support/log_records.h"
 #include "tests/support/product.h"
 
@@ -177,11 +178,10 @@ TEST_F(Backup, SaysWhatItHasLeftOutAndIsMadeAgainInAWeek) {
   Write(folder / "letter", "text");
   Write(folder / "inner/page", "more");
   fs::create_symlink("/proc/self/mem", folder / "film");
-  setenv("LD_PRELOAD", FILE_FAULTS, 1);
-  setenv("MAC_FILE_FAULT", ("list:1:5:" + (folder / "inner").string()).c_str(), 1);
+  const auto fault = FileFaultIn(FILE_FAULTS, "list:1:5:" + (folder / "inner").string());
+  for (const auto& [name, value] : fault) setenv(name.c_str(), value.c_str(), 1);
   product.Restart();
-  unsetenv("LD_PRELOAD");
-  unsetenv("MAC_FILE_FAULT");
+  for (const auto& [name, value] : fault) unsetenv(name.c_str());
 
   Order(7, Chosen({{folder, "", ""}}));
   EXPECT_EQ(product.Says(11)["ERR_TYPE"], 0);

@@ -5,6 +5,7 @@
 #include "mac/bundle.h"
 #include "outside/talpack/packages.h"
 #include "tests/e2e/service/installed.h"
+#include "tests/support/file_faults.h"
 
 using testing::ContainsRegex;
 using testing::HasSubstr;
@@ -63,9 +64,7 @@ TEST_F(Installed, LetsAFeatureBeUsedByHand) {
 // later.
 TEST_F(Installed, KeepsWhatItKnows) {
   for (const char* call : {"rename:3", "rename:1"}) {
-    mac::NSTask cutOff = Start({{"LD_PRELOAD", FILE_FAULTS},
-                                {"MAC_FILE_FAULT", call + (":kill:" + support_ + "/Config")},
-                                {"ASAN_OPTIONS", "verify_asan_link_order=0"}});
+    mac::NSTask cutOff = Start(FileFaultIn(FILE_FAULTS, call + (":kill:" + support_ + "/Config")));
     EXPECT_EQ(StatusOf(cutOff), SIGKILL) << call;
   }
   servers_.Stop();

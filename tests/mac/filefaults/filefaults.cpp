@@ -133,8 +133,7 @@ TEST_F(FileFaults, PreloadedIntoAProgram) {
   task.arguments = {"-c", "echo 1 >" + (folder_ / "1").string() + "; echo 2 >" +
                               (folder_ / "2").string() + "; awk 'BEGIN { print 3 >\"" +
                               (folder_ / "3").string() + "\" }'"};
-  task.environment = {{"LD_PRELOAD", FILE_FAULTS},
-                      {"MAC_FILE_FAULT", "open:2:28:" + folder_.string()}};
+  task.environment = FileFaultIn(FILE_FAULTS, "open:2:28:" + folder_.string());
   task.captureError = true;
   ASSERT_TRUE(task.launch());
   task.waitUntilExit();
