@@ -12,7 +12,6 @@
 #include "mac/clock.h"
 #include "outside/featmodules/messages.h"
 
-using std::chrono::microseconds;
 using std::chrono::milliseconds;
 using std::chrono::seconds;
 
@@ -20,7 +19,7 @@ namespace {
 
 constexpr wchar_t kModule[] = L"FEATMODULES";
 constexpr seconds kPatience{60}, kPatienceAtEnd{30};
-constexpr seconds kFresh{15};       // an order that has waited no longer than this
+constexpr seconds kFresh{15};       // an order that others have held up no longer than this
 constexpr milliseconds kLook{500};  // how often a plug-in that is to end is asked whether it can
 
 constexpr const char* kBackup = product::FeatureId("BR");
@@ -53,10 +52,10 @@ bool OvertakesOthers(const std::string& featureId, const std::string& json) {
 }
 
 // It means what waits, too: each is stopped again as soon as it has begun.
-void StopAll(std::deque<std::string>& waiting, const std::string& stop) {
-  std::deque<std::string> stopped;
-  for (const std::string& command : waiting) {
-    if (!OvertakesOthers(kBackup, command)) stopped.insert(stopped.end(), {command, stop});
+void StopAll(std::deque<PlugInCommand>& waiting, const std::string& stop) {
+  std::deque<PlugInCommand> stopped;
+  for (const PlugInCommand& command : waiting) {
+    if (!OvertakesOthers(kBackup, command.json)) stopped.insert(stopped.end(), {command, {stop}});
   }
   waiting.swap(stopped);
 }
@@ -83,7 +82,8 @@ struct PlugIn {
   bool served = false;
   bool givenUp = false;  // nobody waits for it any more
   std::string id;        // since it serves
-  std::deque<std::string> commands, stops;
+  std::deque<PlugInCommand> commands, stops;
+  std::chrono::microseconds free{};  // when it could begin with the next command
   std::condition_variable wake;
   std::thread thread;
 
@@ -102,13 +102,17 @@ struct PlugIn {
     AtBoundary(kModule, "ProcessCmd", 2, [&] { return object->ProcessCmd(command.c_str()); });
   }
 
-  void RunNext(std::unique_lock<std::mutex>& lock, std::deque<std::string>& queue) {
+  void RunNext(std::unique_lock<std::mutex>& lock, std::deque<PlugInCommand>& queue) {
     if (queue.empty()) return;
-    const std::string command = std::move(queue.front());
+    PlugInCommand command = std::move(queue.front());
     queue.pop_front();
+    const bool isLate = free - command.arrival > kFresh;
+    if (isLate && EmptiesDrives(id, command.json))
+      command.json.clear();  // the plug-in refuses that
     lock.unlock();
-    Run(command);
+    Run(command.json);
     lock.lock();
+    free = mac::Uptime();
   }
 };
 
@@ -167,31 +171,27 @@ int PlugIns::Send(const std::string& featureId, const std::string& json) {
     const bool serves = plugin->stage == Stage::kServing || plugin->stage == Stage::kClosing;
     if (!serves || plugin->id != featureId) continue;
     if (overtakes) StopAll(plugin->commands, json);
-    (overtakes ? plugin->stops : plugin->commands).push_back(json);
+    (overtakes ? plugin->stops : plugin->commands).push_back({json});
     plugin->wake.notify_all();
     return 1;
   }
   for (auto& [feature, away] : held_) {
     if (away.id != featureId) continue;
     if (overtakes) StopAll(away.commands, json);
-    if (!overtakes || away.commands.empty()) away.commands.push_back(json);
+    if (!overtakes || away.commands.empty()) away.commands.push_back({json});
     return 1;
   }
   return 2;
 }
 
 void PlugIns::Hold(PlugIn& plugin) {
-  held_[plugin.feature] = {plugin.id, std::move(plugin.commands), mac::Uptime()};
+  held_[plugin.feature] = {plugin.id, std::move(plugin.commands)};
 }
 
 void PlugIns::TakeUp(PlugIn& plugin) {
   auto away = held_.extract(plugin.feature);
   if (away.empty() || away.mapped().id != plugin.id) return;
   plugin.commands = std::move(away.mapped().commands);
-  if (mac::Uptime() - away.mapped().since <= kFresh) return;
-  for (std::string& command : plugin.commands) {
-    if (EmptiesDrives(plugin.id, command)) command.clear();  // the plug-in refuses that
-  }
 }
 
 bool PlugIns::End() {
@@ -201,7 +201,7 @@ bool PlugIns::End() {
   for (const auto& [feature, plugin] : plugins_) {
     features.push_back(feature);
     plugin->commands.clear();
-    if (plugin->id == kBackup) plugin->stops.push_back(StopOf(kBackup));
+    if (plugin->id == kBackup) plugin->stops.push_back({StopOf(kBackup)});
     plugin->Close();
   }
   mac::AwaitOther(changed_, lock, kPatienceAtEnd, [&] {
@@ -253,6 +253,7 @@ bool PlugIns::Enter(PlugIn& plugin, const char* id) {
   plugin.id = id;
   plugin.stage = Stage::kServing;
   plugin.served = true;
+  plugin.free = mac::Uptime();
   TakeUp(plugin);
   changed_.notify_all();
   return true;

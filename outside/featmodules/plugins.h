@@ -15,9 +15,15 @@
 #include <mutex>
 #include <string>
 
+#include "mac/clock.h"
 #include "outside/include/feature_plugin.h"
 
 struct PlugIn;
+
+struct PlugInCommand {
+  std::string json;
+  std::chrono::microseconds arrival = mac::Uptime();
+};
 
 // Results are those of FEATMODULES. No lock is held while a plug-in runs.
 class PlugIns {
@@ -38,8 +44,7 @@ class PlugIns {
   // Commands for a plug-in that is away until it is loaded again.
   struct Held {
     std::string id;
-    std::deque<std::string> commands;
-    std::chrono::microseconds since{};  // by the time since boot
+    std::deque<PlugInCommand> commands;
   };
 
   int Load(Lock&, unsigned feature, const std::string& name);

@@ -66,6 +66,20 @@ TEST_F(Modules, AnOrderThatEmptiesADriveIsNotCarriedOutLate) {
   }
 }
 
+// It was ordered twice, since a drive that didn't answer kept its user waiting.
+TEST_F(Modules, ADriveThatIsInUseAgainIsNotEmptiedByAnOrderThatHadToWait) {
+  constexpr char kReset[] = R"({"CMD_TYPE":23})", kLock[] = R"({"CMD_TYPE":26})";
+  const std::string feature = product::FeatureId("RIRA");
+  ASSERT_EQ(Load(4, feature), 1);
+  modules->SendP2FMessage(feature.c_str(), "slow");
+  EXPECT_TRUE(Await([&] { return !received[feature].empty(); }));
+  for (const char* order : {kReset, kLock}) modules->SendP2FMessage(feature.c_str(), order);
+  Macctl("clock advance 60");
+  EXPECT_TRUE(Await([&] { return received[feature].size() == 4; }));
+  EXPECT_THAT(received[feature], ElementsAre("has begun", "slow", "", kLock));
+  EXPECT_TRUE(Answers(feature, kReset));
+}
+
 TEST_F(Modules, TwoThreadsThatLoadTheSameGetOnePlugIn) {
   std::vector<int> results(2);
   std::thread first([&] { results[0] = Load(4, "drive"); });

@@ -1,8 +1,8 @@
 // A feature plug-in for tests. Its identifier is the name of its file, and it pushes each command
-// back; "wait" waits for a command of the type 9, and "long" goes on beside the others until
-// "short" comes. A name such as "hangs-command" says what it does wrong, and when: while it is
-// made, in each command, or at its end. What hangs goes on using all that it was lent, and keeps
-// the first drive.
+// back; "wait" waits for a command of the type 9, "slow" takes a minute, and "long" goes on beside
+// the others until "short" comes. A name such as "hangs-command" says what it does wrong, and when:
+// while it is made, in each command, or at its end. What hangs goes on using all that it was lent,
+// and keeps the first drive.
 
 #include <dlfcn.h>
 
@@ -38,6 +38,10 @@ class TestFeature : public PlainFeature {
       PushMessageToFEATMODULES(GetRespGUID(), "waits", true);
       std::unique_lock lock(mutex_);
       changed_.wait(lock, [&] { return stopped_; });
+    }
+    if (command == "slow") {
+      PushMessageToFEATMODULES(GetRespGUID(), "has begun", true);
+      mac::Sleep(std::chrono::minutes(1));
     }
     if (command == "long" || command == "short") isBusy_ = command == "long";
     PushMessageToFEATMODULES(GetRespGUID(), json, true);
