@@ -12,11 +12,15 @@ FileInfo Parse(const Json::Value& json) {
 
 }  // namespace
 
+FileTime TimeOf(const struct timespec& time) {
+  return FileTime(std::chrono::seconds(time.tv_sec) +
+                  std::chrono::microseconds(time.tv_nsec / 1000));
+}
+
 FileInfo FileInfo::Of(const struct stat& file) {
   FileInfo info;
   info.size = static_cast<uint64_t>(file.st_size);
-  info.modifiedTime = FileTime(std::chrono::seconds(file.st_mtim.tv_sec) +
-                               std::chrono::microseconds(file.st_mtim.tv_nsec / 1000));
+  info.modifiedTime = TimeOf(file.st_mtim);
   return info;
 }
 

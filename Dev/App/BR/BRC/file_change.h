@@ -24,6 +24,8 @@
 
 using FileTime = std::chrono::time_point<std::chrono::system_clock, std::chrono::microseconds>;
 
+FileTime TimeOf(const struct timespec& time);
+
 struct FileInfo {
   static FileInfo Of(const struct stat& file);
 

@@ -233,6 +233,40 @@ TEST_F(BackupEngine, ARestoreOverwritesNothingThatWasNotOffered) {
   EXPECT_FALSE(fs::exists(card.mountPoint / "elsewhere"));
 }
 
+// Its turn may come hours after the user has chosen.
+TEST_F(BackupEngine, ARestoreReplacesOnlyWhatTheUserHadBeforeHim) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path folder = card.mountPoint / "2023", page = folder / "pages/a",
+                 note = folder / "notes/a", picture = folder / "pictures/a";
+  for (const fs::path& file : {page, note, picture}) Write(file, "first");
+  BackUp(store, {{folder, "", ""}});
+  for (const fs::path& file : {page, note, picture}) Write(file, "spoilt");
+  const List list = Listed(kCard);
+  BackUp(store, {{note.parent_path(), "", ""}});
+  Write(note, "better text");
+  const RestoreOrder order{kSata, kCard, list.folders, list.modified};
+  BackUp(store, {{store.mountPoint / "nothing", "", ""}});  // comes first
+  Write(page, "new work");
+  fs::last_write_time(page, fs::file_time_type(std::chrono::hours(1)));  // as if moved there
+  runs.Start(order);
+  EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kFailed);
+  EXPECT_EQ(Read(page), "new work") << "since the order";
+  EXPECT_EQ(Read(note), "better text") << "its copy is another one by now";
+  EXPECT_EQ(Read(picture), "first");
+}
+
+TEST_F(BackupEngine, AChosenCopyThatIsGoneIsTold) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path letter = card.mountPoint / "2023/letter";
+  const PATH_INFO folder{letter.parent_path(), "", ""};
+  Write(letter, "first");
+  BackUp(store, {folder});
+  Write(letter, "spoilt");
+  const List list = Listed(kCard);
+  BackUp(store, {folder});
+  EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kFailed);
+}
+
 TEST_F(BackupEngine, ARunWithoutAnythingToDoSaysThatItFailed) {
   runs.Start(BackupOrder{BRFeatMsg::BR_RESP_AUTO_BACKUP, kSata, kSerial, {}});
   runs.Start(RestoreOrder{kSata, kNoDrive, {{}}, {}});

@@ -31,7 +31,10 @@ struct RestoreOrder {
   unsigned diskIndex;         // the drive that holds the backups
   unsigned restoreDiskIndex;  // the one to which they go back
   std::vector<BRCommon::RESTORE_INFO> folders;
-  FileChangesBySource chosenFiles;  // only these replace existing ones
+  // Only these replace existing files: as they were listed, with the paths of their copies.
+  FileChangesBySource chosenFiles;
+  // Whatever has been changed since stays. By the clock of files.
+  FileTime givenAt = std::chrono::time_point_cast<FileTime::duration>(FileTime::clock::now());
 };
 
 // What runs ask of the feature. Called from their threads, `Push` from several at once; valid for

@@ -157,7 +157,7 @@ bool FileCopy::Write(const Folders& folders, const std::string& name, bool isNew
   const bool isWritten = out && mac::fcopyfile(in.number(), out.number(), copied) == 0 &&
                          fstat(in.number(), &after) == 0 && SetTimes(out.number(), before, after) &&
                          (isNew || fsync(out.number()) == 0) && out.Close();
-  if (!isWritten || (!isNew && !RenameOver(to_, folders.to, out.name(), name))) return false;
+  if (!isWritten || (!isNew && !Replace(folders, out.name(), name))) return false;
 
   FileChange original;
   original.filePath = folders.fromPath / name;
@@ -170,6 +170,17 @@ bool FileCopy::Write(const Folders& folders, const std::string& name, bool isNew
   }
   out.Keep();
   return true;
+}
+
+bool FileCopy::Replace(const Folders& folders, const std::string& written,
+                       const std::string& name) const {
+  struct stat old;
+  // Not the date of its content: what somebody has moved there may be of any age.
+  const bool isKept =
+      IsRestore() && StateOf(to_, folders.to, name, old) && TimeOf(old.st_ctim) > keptAfter_;
+  if (!isKept) return RenameOver(to_, folders.to, written, name);
+  errno = EEXIST;
+  return false;
 }
 
 void FileCopy::NameLater(const Folders& folders, Unnamed file) {

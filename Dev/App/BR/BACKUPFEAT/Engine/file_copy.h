@@ -40,6 +40,9 @@ class FileCopy {
   // unnoticed: something is read and written all the time.
   FileCopy(ICPLDisk& disk, RunProgress& progress, Tree from, Side source, Side target, Note note);
 
+  // For restores: a file that the user has changed after this moment counts as left out.
+  void KeepWhatChangedAfter(FileTime moment) { keptAfter_ = moment; }
+
   // A folder and its counterpart, open for the files that lie in them. For one thread.
   struct Folders {
     Folder from, to;
@@ -83,6 +86,7 @@ class FileCopy {
   mode_t RightsAt(const ghc::filesystem::path& to) const;
   Folder Make(const ghc::filesystem::path& from, const ghc::filesystem::path& to);
   bool Write(const Folders& folders, const std::string& name, bool isNew);
+  bool Replace(const Folders& folders, const std::string& written, const std::string& name) const;
   void NameLater(const Folders& folders, Unnamed file);
   void GiveNames(Folderwise files);
   void GiveNamesIn(const ghc::filesystem::path& path, int error, std::vector<Unnamed>& files);
@@ -97,6 +101,7 @@ class FileCopy {
   const Side source_, target_;
   const bool knowsRights_;  // the volume from which files come
   const Note note_;
+  FileTime keptAfter_ = FileTime::max();
   std::mutex mutex_;
   std::set<std::string> volumes_;
   Folderwise unnamed_;

@@ -22,7 +22,8 @@ constexpr wchar_t kModule[] = L"BACKUPFEAT";
 // to reach than the one above.
 constexpr unsigned kDeepest = 256;
 
-// A file that is older than the one in its place counts as unchanged.
+}  // namespace
+
 bool Differs(Tree tree, const FileInfo& file, const FileInfo& other) {
   using std::chrono::milliseconds;
   const FileInfo& copy = tree == Tree::kCopies ? file : other;
@@ -32,8 +33,6 @@ bool Differs(Tree tree, const FileInfo& file, const FileInfo& other) {
   const milliseconds tolerance(isExact ? 10 : 2000);
   return file.size != other.size || file.modifiedTime - other.modifiedTime > tolerance;
 }
-
-}  // namespace
 
 FolderContainer::FolderContainer(ICPLDisk& disk, Tree tree, const Folder& folder,
                                  const fs::path& path) {

@@ -47,6 +47,9 @@ struct FolderChanges {
   bool isEmpty = false;         // an empty folder that the counterpart lacks
 };
 
+// Whether a file of this tree counts as changed against the other tree's. An older one doesn't.
+bool Differs(Tree tree, const FileInfo& file, const FileInfo& other);
+
 class FolderComparison {
  public:
   // Receives the folders one after another, in any order. False ends the search.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/file_copy.h"
 #include "mac/disks.h"
 
 namespace fs = ghc::filesystem;
@@ -12,6 +13,8 @@ using Entry = BRCommon::RESTORE_INFO;
 namespace {
 
 using Items = std::vector<std::pair<fs::path, const RestoreMgr::Item*>>;
+using ItemsOfEntries = std::map<std::shared_ptr<const Entry>, Items>;
+using Folders = std::set<std::string>;
 
 constexpr size_t kFilesAtOnce = 1000;
 
@@ -28,14 +31,59 @@ bool IsOffered(const Entry& folder, const std::vector<Entry>& offered) {
   });
 }
 
-std::set<std::string> CopiesOf(const FileChangesBySource& chosenFiles) {
-  std::set<std::string> copies;
-  for (const auto& [source, files] : chosenFiles) {
-    for (const FileChange& file : files) {
-      if (!file.isSkip) copies.insert(file.filePath);
+struct ChosenFile {
+  FileInfo copy;  // as it was listed: a backup may have replaced it since
+  bool isOffered = false;
+};
+using ChosenFiles = std::map<std::string, ChosenFile>;  // by the paths of their copies
+
+ChosenFiles ChosenIn(const Folders& sources, const FileChangesBySource& files) {
+  ChosenFiles chosen;
+  for (const auto& [source, listed] : files) {
+    if (!sources.count(source)) continue;
+    for (const FileChange& file : listed) {
+      if (!file.isSkip) chosen.insert({file.filePath, {file.fileInfo}});
     }
   }
-  return copies;
+  return chosen;
+}
+
+// Whether the file is as the user wants it, say since an earlier run has brought it back.
+bool IsBack(const fs::path& copy, const FileInfo& chosen, const std::vector<Entry>& offered) {
+  return std::any_of(offered.begin(), offered.end(), [&](const Entry& entry) {
+    const fs::path copies = entry.targetPathInfo.path;
+    if (entry.restoreVolumeStatus != RESTORE_POSSIBLE || !IsBelow(copy, copies)) return false;
+    const fs::path file = entry.srcPathInfo.path / copy.lexically_relative(copies);
+    const Folder folder = OpenFolder(Tree::kOriginals, file.parent_path());
+    struct stat state;
+    if (!folder || !StateOf(Tree::kOriginals, folder, file.filename(), state)) return false;
+    const FileInfo now = FileInfo::Of(state);
+    return !Differs(Tree::kCopies, chosen, now) && !Differs(Tree::kOriginals, now, chosen);
+  });
+}
+
+// All that the folders lack, and the chosen files.
+ItemsOfEntries Choose(const Folders& sources, const RestoreOrder& order,
+                      const std::vector<Entry>& offered, const RestoreMgr& restore,
+                      RunProgress& progress) {
+  ChosenFiles chosen = ChosenIn(sources, order.chosenFiles);
+  ItemsOfEntries itemsOf;
+  for (const auto& [destination, item] : restore.items()) {
+    const bool isWanted = std::any_of(item.folders.begin(), item.folders.end(),
+                                      [&](const auto& folder) { return sources.count(folder); });
+    if (!isWanted) continue;
+    const auto file = chosen.find(item.copy);
+    const bool isChosen = file != chosen.end() && file->second.copy.size == item.size &&
+                          file->second.copy.modifiedTime == item.modifiedTime;
+    if (isChosen) file->second.isOffered = true;
+    if (!item.isNew && !isChosen) continue;
+    itemsOf[item.entry].emplace_back(destination, &item);
+    if (!item.isFolder) progress.Expect(1, item.size);
+  }
+  for (const auto& [copy, file] : chosen) {
+    if (!file.isOffered && !IsBack(copy, file.copy, offered)) progress.FileLeftOut();
+  }
+  return itemsOf;
 }
 
 // They are sorted: most lie in the same folder as the one before.
@@ -57,48 +105,41 @@ void CopyItems(FileCopy& copy, Items::const_iterator first, Items::const_iterato
   }
 }
 
+// Gives the mount points of the volumes to which it has copied.
+std::set<std::string> CopyBack(ICPLDisk& disk, RunProgress& progress, const RestoreOrder& order,
+                               const Entry& entry, const Items& items) {
+  const PATH_INFO &source = entry.srcPathInfo, &target = entry.targetPathInfo;
+  FileCopy copy(disk, progress, Tree::kCopies, {VolumeRoot(target.path), target.volGuid},
+                {VolumeRoot(source.path), source.volGuid}, [](FileChange&&) {});
+  copy.KeepWhatChangedAfter(order.givenAt);
+  for (size_t first = 0; first < items.size(); first += kFilesAtOnce) {
+    copy.Enqueue([&, first] {
+      const size_t end = std::min(first + kFilesAtOnce, items.size());
+      CopyItems(copy, items.begin() + first, items.begin() + end);
+    });
+  }
+  copy.Finish();
+  return copy.volumes();
+}
+
 }  // namespace
 
 BRFeatMsg::Error RestoreFolders(const ICPLManager& platform, RunProgress& progress,
-                                const std::vector<Entry>& folders,
-                                const FileChangesBySource& chosenFiles,
-                                const std::vector<Entry>& offered, const RestoreMgr& restore) {
-  std::set<std::string> sources;
-  for (const Entry& folder : folders) {
+                                const RestoreOrder& order, const std::vector<Entry>& offered,
+                                const RestoreMgr& restore) {
+  Folders sources;
+  for (const Entry& folder : order.folders) {
     if (IsOffered(folder, offered)) sources.insert(folder.srcPathInfo.path);
   }
-  const bool allOffered = std::all_of(folders.begin(), folders.end(), [&](const Entry& folder) {
-    return sources.count(folder.srcPathInfo.path) != 0;
-  });
-
+  const bool allOffered =
+      std::all_of(order.folders.begin(), order.folders.end(),
+                  [&](const Entry& folder) { return sources.count(folder.srcPathInfo.path) != 0; });
   for (const std::string& source : sources) progress.FileLeftOut(restore.UnreadableIn(source));
-
-  const std::set<std::string> chosen = CopiesOf(chosenFiles);
-  std::map<std::shared_ptr<const Entry>, Items> itemsOf;
-  for (const auto& [destination, item] : restore.items()) {
-    const bool isWanted =
-        std::any_of(item.folders.begin(), item.folders.end(),
-                    [&](const std::string& folder) { return sources.count(folder) != 0; });
-    if (!isWanted) continue;
-    if (!item.isNew && !chosen.count(item.copy)) continue;
-    itemsOf[item.entry].emplace_back(destination, &item);
-    if (!item.isFolder) progress.Expect(1, item.size);
-  }
 
   const Owned<ICPLDisk> disk = DiskObject(platform);
   std::set<std::string> volumes;
-  for (const auto& [entry, items] : itemsOf) {
-    const PATH_INFO &source = entry->srcPathInfo, &target = entry->targetPathInfo;
-    FileCopy copy(*disk, progress, Tree::kCopies, {VolumeRoot(target.path), target.volGuid},
-                  {VolumeRoot(source.path), source.volGuid}, [](FileChange&&) {});
-    for (size_t first = 0; first < items.size(); first += kFilesAtOnce) {
-      copy.Enqueue([&copy, &items = items, first] {
-        const size_t end = std::min(first + kFilesAtOnce, items.size());
-        CopyItems(copy, items.begin() + first, items.begin() + end);
-      });
-    }
-    copy.Finish();
-    volumes.insert(copy.volumes().begin(), copy.volumes().end());
+  for (const auto& [entry, items] : Choose(sources, order, offered, restore, progress)) {
+    volumes.merge(CopyBack(*disk, progress, order, *entry, items));
   }
   const bool isWritten = std::all_of(
       volumes.begin(), volumes.end(),

@@ -132,8 +132,7 @@ void RunRestore(IRunFeature& feature, const RestoreOrder& order, std::atomic<boo
     if (!feature.MakeRestoreList(order.diskIndex, order.restoreDiskIndex, list, offered)) {
       return progress.IsEnded() ? progress.Reason() : BRFeatMsg::kFailed;
     }
-    return RestoreFolders(feature.Platform(), progress, order.folders, order.chosenFiles, offered,
-                          list);
+    return RestoreFolders(feature.Platform(), progress, order, offered, list);
   };
   const Error error = AtBoundary(kModule, "PerformRestoreThread", BRFeatMsg::kFailed, restore);
   if (error == BRFeatMsg::kDone) progress.Finish();
