@@ -1,6 +1,7 @@
 // Backups and restores from their order to their final answer.
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/file_selection.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/folder_sizes.h"
 #include "tests/features/backup/engine/engine.h"
 
 using testing::ElementsAre;
@@ -66,6 +67,35 @@ TEST_F(BackupEngine, ADriveThatHoldsItsOwnBackupsIsNotCopiedIntoItself) {
 
   BackUp(store, {{copy, "", ""}});
   EXPECT_FALSE(fs::exists(Root(store).string() + copy.string() + "/a.txt"));
+}
+
+TEST_F(BackupEngine, TwoVolumesThatBackEachOtherUpDoNotFillUp) {
+  const Volume store = Named("Store"), card = Named("CARD"), portable = Named("Portable");
+  for (const Volume& volume : {store, card, portable}) {
+    Write(volume.mountPoint / ("of " + volume.device), "text");
+  }
+  BackUp(card, {{portable.mountPoint, "", ""}});
+  const PATH_INFO whole{card.mountPoint, "", card.uuid};
+  for (int week = 0; week < 2; ++week) {
+    EXPECT_EQ(BackUp(store, {whole}).errType, BRFeatMsg::kDone);
+    EXPECT_EQ(BackUp(card, {{store.mountPoint, "", ""}}).errType, BRFeatMsg::kDone);
+  }
+  BackUp(store, {whole});
+  for (const Volume& volume : {store, card}) {
+    std::multiset<std::string> files;
+    for (const auto& entry : fs::recursive_directory_iterator(volume.mountPoint)) {
+      const std::string name = entry.path().filename();
+      if (name.rfind("of ", 0) == 0) files.insert(name);
+    }
+    EXPECT_EQ(files.size(), 3) << "each file once, also what only the other's backup has";
+  }
+  BRFeatMsg::FILE_SIZE_INFO sizes;
+  const std::atomic<bool> stop{false};
+  const auto disk = Make<ICPLDisk>(feature.Platform());
+  EXPECT_TRUE(ScanFilesForHome(feature.Platform(),
+                               *FindTarget(*disk, {store.device, "", store.uuid}), whole,
+                               Root(store).string() + whole.path, {MIME_ALL}, sizes, stop));
+  EXPECT_EQ(sizes.totalBackupFilesCount, 0);
 }
 
 // Links to folders are passed over, unless they are chosen themselves.

@@ -38,8 +38,7 @@ bool ScanFilesForHome(const ICPLManager& platform, const BackupTarget& target,
   const Owned<ICPLDisk> disk = DiskObject(platform);
   FileSelection selection(*disk, target, types);
   FolderComparison comparison(platform, Tree::kOriginals, stop);
-  comparison.Exclude(target.topFolder);
-  comparison.Exclude("/Volumes");  // each volume has a place of its own
+  ExcludeBackups(comparison, target, folder.path);
   size_t count = 0;
   comparison.CompareFolder(folder.path, copy, [&](FolderChanges&& changes) {
     selection.Apply(changes, folder.volGuid);

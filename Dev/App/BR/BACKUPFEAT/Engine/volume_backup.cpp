@@ -158,8 +158,7 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
   if (toBackups == FR_SAME || toBackups == FR_INSIDE) return;  // it would be copied into itself
 
   FolderComparison comparison(platform_, Tree::kOriginals, progress_.stop());
-  comparison.Exclude(target_.topFolder);
-  comparison.Exclude("/Volumes");  // each volume has a place of its own
+  ExcludeBackups(comparison, target_, source.folder.path);
   comparison.RemoveLeftBehind();
   std::error_code unreadable;
   const bool hasRecords = fs::exists(FileSelection::RecordDatabase(target_), unreadable);

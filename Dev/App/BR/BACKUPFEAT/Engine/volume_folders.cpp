@@ -73,6 +73,20 @@ bool SetMark(const Folder& folder, const std::set<std::string>& owners) {
 
 }  // namespace
 
+std::vector<fs::path> CopiesOf(const BackupTarget& volume, const fs::path& otherMountPoint) {
+  std::vector<fs::path> copies;
+  const fs::path backups = otherMountPoint / volume.topFolder.filename();
+  for (const std::string& root : Names(OpenFolder(Tree::kCopies, backups))) {
+    const fs::path volumes = backups / root / "Volumes";
+    const Folder folders = OpenFolder(Tree::kCopies, volumes);
+    for (const std::string& name : Names(folders)) {
+      const Folder folder = folders.Inner(name);
+      if (folder && Mark(folder) == volume.volumeGuid + "\n") copies.push_back(volumes / name);
+    }
+  }
+  return copies;
+}
+
 VolumeFolders::VolumeFolders(const BackupTarget& target,
                              const std::vector<BRCommon::RESTORE_INFO>& restoreList)
     : root_(target.root), folders_(target.root / "Volumes"), restoreList_(restoreList) {}

@@ -18,6 +18,10 @@
 #include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/trees.h"
 
+// Where another volume has copies of this one, and of no other, in whosever backups.
+std::vector<ghc::filesystem::path> CopiesOf(const BackupTarget& volume,
+                                            const ghc::filesystem::path& otherMountPoint);
+
 class VolumeFolders {
  public:
   // `restoreList` is that of the target volume.
