@@ -1,6 +1,9 @@
 // Several backups have the same files: two volumes of the drive, or a folder and the one around it.
 
+#include <cerrno>
+
 #include "tests/features/backup/engine/engine.h"
+#include "tests/support/file_faults.h"
 
 namespace {
 
@@ -39,6 +42,29 @@ TEST_F(SeveralCopies, EachFolderBringsAllItsFiles) {
     EXPECT_EQ(Read(inner_ / "note"), "newer text");
     EXPECT_EQ(fs::exists(outer_ / "page"), chosen == outer_);
   }
+}
+
+TEST_F(SeveralCopies, ANewestOneThatCannotBeReadIsTold) {
+  Write(inner_ / "letter", "text");
+  BackUp(store_, {{inner_, "", ""}});
+  Write(inner_ / "letter", "newer text");
+  BackUp(photos_, {{outer_, "", ""}});
+  fs::remove_all(inner_);
+  List list = Listed(kCard);
+  list.folders.erase(
+      std::remove_if(list.folders.begin(), list.folders.end(),
+                     [&](const auto& entry) { return entry.srcPathInfo.path == outer_; }),
+      list.folders.end());
+  const std::string newest = Root(photos_).string() + inner_.string();
+  EXPECT_EQ(StatusWith("open", 1, std::to_string(EACCES), newest,
+                       [&] {
+                         PlayedFeature feature;
+                         BackupMgr runs(feature);
+                         runs.Start(RestoreOrder{kSata, kCard, list.folders, {}});
+                         EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kFailed);
+                       }),
+            0);
+  EXPECT_EQ(Read(inner_ / "letter"), "text");
 }
 
 TEST_F(SeveralCopies, AnOldOneIsNoChangeOfAFileWhoseNewestIsThere) {

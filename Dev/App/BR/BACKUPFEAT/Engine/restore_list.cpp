@@ -23,6 +23,11 @@ namespace {
 
 constexpr wchar_t kModule[] = L"BACKUPFEAT";
 
+// Whether backups of these two may have the same files.
+bool Overlap(const std::string& folder, const std::string& other) {
+  return IsBelow(folder, other) || IsBelow(other, folder);
+}
+
 std::string DeviceOf(const BRFeatMsg::VOLUME_INFO& volume) {
   return {volume.driveLetter.begin(), volume.driveLetter.end()};
 }
@@ -107,9 +112,8 @@ fs::path RestoreMgr::Search::CopyOf(const Entry& entry, const BackupTarget& targ
 }
 
 bool RestoreMgr::Search::IsShared(const std::string& folder) const {
-  return std::count_if(folders.begin(), folders.end(), [&](const std::string& other) {
-           return IsBelow(folder, other) || IsBelow(other, folder);
-         }) > 1;
+  return std::count_if(folders.begin(), folders.end(),
+                       [&](const std::string& other) { return Overlap(folder, other); }) > 1;
 }
 
 RestoreMgr::RestoreMgr(const ICPLManager& platform, const std::atomic<bool>& stop)
@@ -231,8 +235,11 @@ bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, Search& search) {
 }
 
 uint64_t RestoreMgr::UnreadableIn(const std::string& sourceFolder) const {
-  const auto known = unreadable_.find(sourceFolder);
-  return known == unreadable_.end() ? 0 : known->second;
+  uint64_t count = 0;
+  for (const auto& [folder, unreadable] : unreadable_) {
+    if (Overlap(folder, sourceFolder)) count += unreadable;
+  }
+  return count;
 }
 
 void RestoreMgr::OfferAll(const std::shared_ptr<const Entry>& entry, const FolderChanges& changes) {

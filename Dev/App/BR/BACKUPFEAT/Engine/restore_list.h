@@ -66,7 +66,7 @@ class RestoreMgr {
   };
   // All that was found, by the place where it goes.
   const std::map<std::string, Item>& items() const { return items_; }
-  // How much of a folder's backup can't be read, and so isn't among them.
+  // How much of the backups that may have a folder's files can't be read, and so isn't among them.
   uint64_t UnreadableIn(const std::string& sourceFolder) const;
 
  private:
