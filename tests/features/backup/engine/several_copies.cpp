@@ -11,6 +11,15 @@ class SeveralCopies : public BackupEngine {
  protected:
   const Volume store_ = Named("Store"), photos_ = Named("Photos"), card_ = Named("CARD");
   const fs::path outer_ = card_.mountPoint / "ann", inner_ = outer_ / "Documents";
+
+  // What the card gets back with this folder alone.
+  List ListedFor(const fs::path& folder) {
+    List list = Listed(kCard);
+    const auto isAnother = [&](const auto& entry) { return entry.srcPathInfo.path != folder; };
+    list.folders.erase(std::remove_if(list.folders.begin(), list.folders.end(), isAnother),
+                       list.folders.end());
+    return list;
+  }
 };
 
 }  // namespace
@@ -28,20 +37,34 @@ TEST_F(SeveralCopies, EachFolderBringsAllItsFiles) {
     fs::remove(outer_ / "page");
     fs::remove(inner_ / "letter");
     Write(inner_ / "note", "spoilt");
-    List list = Listed(kCard);
-    const auto isAnother = [&, only = chosen](const auto& entry) {
-      return entry.srcPathInfo.path != only;
-    };
-    list.folders.erase(std::remove_if(list.folders.begin(), list.folders.end(), isAnother),
-                       list.folders.end());
+    const List list = ListedFor(chosen);
     ASSERT_EQ(list.folders.size(), 1);
     EXPECT_EQ(list.folders[0].restoreFileCount, files);
-    EXPECT_EQ(list.modified[chosen].size(), 1);
+    EXPECT_EQ(list.modified.at(chosen).size(), 1);
     EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone);
     EXPECT_EQ(Read(inner_ / "letter"), "text");
     EXPECT_EQ(Read(inner_ / "note"), "newer text");
     EXPECT_EQ(fs::exists(outer_ / "page"), chosen == outer_);
   }
+}
+
+// A changed file stands in the list of each folder.
+TEST_F(SeveralCopies, AFileThatIsSkippedInAListOfAChosenFolderStays) {
+  const fs::path note = inner_ / "note";
+  Write(note, "text");
+  BackUp(store_, {{inner_, "", ""}});
+  BackUp(photos_, {{outer_, "", ""}});
+  const auto afterSkippingIn = [&](const fs::path& skipping, List list) {
+    Write(note, "changed");
+    list.modified = Listed(kCard).modified;
+    list.modified.at(skipping).at(0).isSkip = true;
+    EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone);
+    return Read(note);
+  };
+  for (const fs::path& skipping : {outer_, inner_}) {
+    EXPECT_EQ(afterSkippingIn(skipping, Listed(kCard)), "changed");
+  }
+  EXPECT_EQ(afterSkippingIn(inner_, ListedFor(outer_)), "text") << "that folder isn't chosen";
 }
 
 TEST_F(SeveralCopies, ANewestOneThatCannotBeReadIsTold) {
@@ -50,11 +73,7 @@ TEST_F(SeveralCopies, ANewestOneThatCannotBeReadIsTold) {
   Write(inner_ / "letter", "newer text");
   BackUp(photos_, {{outer_, "", ""}});
   fs::remove_all(inner_);
-  List list = Listed(kCard);
-  list.folders.erase(
-      std::remove_if(list.folders.begin(), list.folders.end(),
-                     [&](const auto& entry) { return entry.srcPathInfo.path == outer_; }),
-      list.folders.end());
+  const List list = ListedFor(inner_);
   const std::string newest = Root(photos_).string() + inner_.string();
   EXPECT_EQ(StatusWith("open", 1, std::to_string(EACCES), newest,
                        [&] {

@@ -37,14 +37,21 @@ struct ChosenFile {
 };
 using ChosenFiles = std::map<std::string, ChosenFile>;  // by the paths of their copies
 
+// A file may stand in the lists of several folders: one "no" is enough.
 ChosenFiles ChosenIn(const Folders& sources, const FileChangesBySource& files) {
   ChosenFiles chosen;
+  std::set<std::string> skipped;
   for (const auto& [source, listed] : files) {
     if (!sources.count(source)) continue;
     for (const FileChange& file : listed) {
-      if (!file.isSkip) chosen.insert({file.filePath, {file.fileInfo}});
+      if (file.isSkip) {
+        skipped.insert(file.filePath);
+      } else {
+        chosen.insert({file.filePath, {file.fileInfo}});
+      }
     }
   }
+  for (const std::string& copy : skipped) chosen.erase(copy);
   return chosen;
 }
 
