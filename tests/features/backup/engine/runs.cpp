@@ -87,7 +87,7 @@ TEST_F(BackupEngine, TwoVolumesThatBackEachOtherUpDoNotFillUp) {
       const std::string name = entry.path().filename();
       if (name.rfind("of ", 0) == 0) files.insert(name);
     }
-    EXPECT_EQ(files.size(), 3) << "each file once, also what only the other's backup has";
+    EXPECT_EQ(files.size(), 4) << "its own, the other's, and what only the other's backups have";
   }
   BRFeatMsg::FILE_SIZE_INFO sizes;
   const std::atomic<bool> stop{false};
@@ -96,6 +96,37 @@ TEST_F(BackupEngine, TwoVolumesThatBackEachOtherUpDoNotFillUp) {
                                *FindTarget(*disk, {store.device, "", store.uuid}), whole,
                                Root(store).string() + whole.path, {MIME_ALL}, sizes, stop));
   EXPECT_EQ(sizes.totalBackupFilesCount, 0);
+}
+
+// The user may wipe the volume with that copy next.
+TEST_F(BackupEngine, TheCopyOfAFileThatTheTargetHasLostIsBackedUp) {
+  const Volume store = Named("Store"), card = Named("CARD"), portable = Named("Portable");
+  Write(portable.mountPoint / "letter", "text");
+  BackUp(card, {{portable.mountPoint, "", ""}});
+  Write(card.mountPoint / "page", "text");
+  BackUp(store, {{card.mountPoint, "", ""}});
+  fs::remove(card.mountPoint / "page");
+
+  const fs::path copy = Root(store).string() + card.mountPoint.string();
+  const fs::path backups = copy / Root(store).parent_path().filename();
+  const fs::path letter = Root(card).string() + portable.mountPoint.string() + "/letter";
+  for (const auto& [chosen, file] :
+       {std::pair(store.mountPoint, copy / "page"), std::pair(copy, copy / "page"),
+        std::pair(backups, copy / letter.lexically_relative(card.mountPoint))}) {
+    fs::remove_all(Root(card).string() + store.mountPoint.string());
+    EXPECT_EQ(BackUp(card, {{chosen, "", ""}}).errType, BRFeatMsg::kDone);
+    EXPECT_EQ(Read(Root(card).string() + file.string()), "text") << chosen;
+  }
+
+  // Cards without a UUID are all alike.
+  Write(copy / ".volume", "\n");
+  BRFeatMsg::FILE_SIZE_INFO sizes;
+  const std::atomic<bool> stop{false};
+  const auto disk = Make<ICPLDisk>(feature.Platform());
+  BackupTarget target = *FindTarget(*disk, {portable.device, "", portable.uuid});
+  target.volumeGuid.clear();
+  ScanFilesForHome(feature.Platform(), target, {copy, "", ""}, "", {MIME_ALL}, sizes, stop);
+  EXPECT_EQ(sizes.totalBackupFilesCount, 3) << "page, letter and the record of it";
 }
 
 // Links to folders are passed over, unless they are chosen themselves.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
 #include "Dev/Foun/texts.h"
 
 using File = FolderChanges::File;
@@ -15,14 +14,6 @@ void TakeOut(std::vector<File>& files, IsOut isOut) {
 }
 
 }  // namespace
-
-void ExcludeBackups(FolderComparison& comparison, const BackupTarget& target,
-                    const ghc::filesystem::path& folder) {
-  comparison.Exclude(target.topFolder);
-  comparison.Exclude("/Volumes");
-  // Else two volumes that back each other up would grow with each run.
-  for (const auto& copies : CopiesOf(target, VolumeRoot(folder))) comparison.Exclude(copies);
-}
 
 bool FileSelection::Has(eMIME_TYPE type) const {
   return std::find(types_.begin(), types_.end(), type) != types_.end();

@@ -10,11 +10,6 @@
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_db_mgr.h"
 #include "Dev/Foun/mime_types.h"
 
-// Keeps the search of a folder for a backup out of the target's own backups, out of other volumes,
-// which have places of their own, and out of copies of the target that lie there.
-void ExcludeBackups(FolderComparison& comparison, const BackupTarget& target,
-                    const ghc::filesystem::path& folder);
-
 class FileSelection {
  public:
   // Files of these kinds. `disk` outlives the object.

@@ -2,6 +2,7 @@
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/file_selection.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/folder_comparison.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
 #include "Dev/Foun/mime_types.h"
 #include "Dev/Foun/texts.h"
 

@@ -71,10 +71,10 @@ bool SetMark(const Folder& folder, const std::set<std::string>& owners) {
   return isSet;
 }
 
-}  // namespace
-
+// Where another volume has copies of this one, and of no other, in whosever backups.
 std::vector<fs::path> CopiesOf(const BackupTarget& volume, const fs::path& otherMountPoint) {
   std::vector<fs::path> copies;
+  if (volume.volumeGuid.empty()) return copies;  // as of any other without one
   const fs::path backups = otherMountPoint / volume.topFolder.filename();
   for (const std::string& root : Names(OpenFolder(Tree::kCopies, backups))) {
     const fs::path volumes = backups / root / "Volumes";
@@ -85,6 +85,18 @@ std::vector<fs::path> CopiesOf(const BackupTarget& volume, const fs::path& other
     }
   }
   return copies;
+}
+
+}  // namespace
+
+void ExcludeBackups(FolderComparison& comparison, const BackupTarget& target,
+                    const fs::path& folder) {
+  comparison.Exclude(target.topFolder);
+  comparison.Exclude("/Volumes");
+  for (const fs::path& copy : CopiesOf(target, VolumeRoot(folder))) {
+    const fs::path backups = copy / target.topFolder.filename();
+    if (backups != folder) comparison.Exclude(backups);
+  }
 }
 
 VolumeFolders::VolumeFolders(const BackupTarget& target,

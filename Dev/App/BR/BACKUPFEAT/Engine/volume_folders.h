@@ -15,12 +15,16 @@
 #include <string>
 #include <vector>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/folder_comparison.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/trees.h"
 
-// Where another volume has copies of this one, and of no other, in whosever backups.
-std::vector<ghc::filesystem::path> CopiesOf(const BackupTarget& volume,
-                                            const ghc::filesystem::path& otherMountPoint);
+// Keeps the search of a folder for a backup out of the target's own backups, and out of other
+// volumes, which have places of their own. Copies of the target that lie there are searched: it may
+// have lost the originals. Only the backups in them aren't, or two volumes that back each other up
+// would grow with each run.
+void ExcludeBackups(FolderComparison& comparison, const BackupTarget& target,
+                    const ghc::filesystem::path& folder);
 
 class VolumeFolders {
  public:
