@@ -2,6 +2,7 @@
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/file_selection.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/folder_sizes.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/new_work.h"
 #include "tests/features/backup/engine/engine.h"
 
 using testing::ElementsAre;
@@ -303,6 +304,7 @@ TEST_F(BackupEngine, ARestoreReplacesOnlyWhatTheUserHadBeforeHim) {
   BackUp(store, {{folder, "", ""}});
   for (const fs::path& file : {page, note, picture}) Write(file, "spoilt");
   const List list = Listed(kCard);
+  Write(note, "other");
   BackUp(store, {{note.parent_path(), "", ""}});
   Write(note, "better text");
   const RestoreOrder order{kSata, kCard, list.folders, list.modified};
@@ -314,6 +316,33 @@ TEST_F(BackupEngine, ARestoreReplacesOnlyWhatTheUserHadBeforeHim) {
   EXPECT_EQ(Read(page), "new work") << "since the order";
   EXPECT_EQ(Read(note), "better text") << "its copy is another one by now";
   EXPECT_EQ(Read(picture), "first");
+}
+
+// All are spoilt at once, and chosen. Replacing one changes the others' time of change.
+TEST_F(BackupEngine, EachNameOfAFileIsRestored) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path letter = card.mountPoint / "2022/letter", other = card.mountPoint / "2023/letter",
+                 link = card.mountPoint / "2023/link";
+  Write(letter, "first");
+  fs::create_directory(other.parent_path());
+  fs::create_hard_link(letter, other);
+  fs::create_symlink("../2022/letter", link);
+  BackUp(store, {{letter.parent_path(), "", ""}, {other.parent_path(), "", ""}});
+  Write(letter, "spoilt");
+  EXPECT_EQ(Restore(kCard, Listed(kCard)).errType, BRFeatMsg::kDone);
+  for (const fs::path& name : {letter, other, link}) EXPECT_EQ(Read(name), "first") << name;
+}
+
+TEST(NewWork, IsNothingOfADayThatIsYetToCome) {
+  const FileTime now = TimeOf({time(nullptr), 0});
+  const auto isNew = [&](int hours) {
+    struct stat file {};
+    file.st_ctim.tv_sec = time(nullptr) + hours * 3600;
+    return NewWork(now - std::chrono::hours(2)).Has(file);
+  };
+  EXPECT_FALSE(isNew(-3));
+  EXPECT_TRUE(isNew(-1));
+  EXPECT_FALSE(isNew(48)) << "the clock was wrong";
 }
 
 TEST_F(BackupEngine, AChosenCopyThatIsGoneIsTold) {

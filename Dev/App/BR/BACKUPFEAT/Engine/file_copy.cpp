@@ -174,13 +174,16 @@ bool FileCopy::Write(const Folders& folders, const std::string& name, bool isNew
 
 bool FileCopy::Replace(const Folders& folders, const std::string& written,
                        const std::string& name) const {
-  struct stat old;
-  // Not the date of its content: what somebody has moved there may be of any age.
-  const bool isKept =
-      IsRestore() && StateOf(to_, folders.to, name, old) && TimeOf(old.st_ctim) > keptAfter_;
-  if (!isKept) return RenameOver(to_, folders.to, written, name);
-  errno = EEXIST;
-  return false;
+  struct stat old, copy;
+  if (newWork_ && StateOf(to_, folders.to, name, old)) {
+    if (newWork_->Has(old)) {
+      errno = EEXIST;
+      return false;
+    }
+    if (!StateOf(to_, folders.to, written, copy)) return false;
+    newWork_->Replacing(old, copy);
+  }
+  return RenameOver(to_, folders.to, written, name);
 }
 
 void FileCopy::NameLater(const Folders& folders, Unnamed file) {

@@ -18,6 +18,7 @@
 #include <string>
 #include <vector>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/new_work.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/run_progress.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/thread_pool.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/trees.h"
@@ -40,8 +41,8 @@ class FileCopy {
   // unnoticed: something is read and written all the time.
   FileCopy(ICPLDisk& disk, RunProgress& progress, Tree from, Side source, Side target, Note note);
 
-  // For restores: a file that the user has changed after this moment counts as left out.
-  void KeepWhatChangedAfter(FileTime moment) { keptAfter_ = moment; }
+  // For restores: such files aren't replaced, and count as left out. `work` outlives the object.
+  void Keep(NewWork& work) { newWork_ = &work; }
 
   // A folder and its counterpart, open for the files that lie in them. For one thread.
   struct Folders {
@@ -101,7 +102,7 @@ class FileCopy {
   const Side source_, target_;
   const bool knowsRights_;  // the volume from which files come
   const Note note_;
-  FileTime keptAfter_ = FileTime::max();
+  NewWork* newWork_ = nullptr;
   std::mutex mutex_;
   std::set<std::string> volumes_;
   Folderwise unnamed_;

@@ -113,12 +113,12 @@ void CopyItems(FileCopy& copy, Items::const_iterator first, Items::const_iterato
 }
 
 // Gives the mount points of the volumes to which it has copied.
-std::set<std::string> CopyBack(ICPLDisk& disk, RunProgress& progress, const RestoreOrder& order,
+std::set<std::string> CopyBack(ICPLDisk& disk, RunProgress& progress, NewWork& newWork,
                                const Entry& entry, const Items& items) {
   const PATH_INFO &source = entry.srcPathInfo, &target = entry.targetPathInfo;
   FileCopy copy(disk, progress, Tree::kCopies, {VolumeRoot(target.path), target.volGuid},
                 {VolumeRoot(source.path), source.volGuid}, [](FileChange&&) {});
-  copy.KeepWhatChangedAfter(order.givenAt);
+  copy.Keep(newWork);
   for (size_t first = 0; first < items.size(); first += kFilesAtOnce) {
     copy.Enqueue([&, first] {
       const size_t end = std::min(first + kFilesAtOnce, items.size());
@@ -144,9 +144,10 @@ BRFeatMsg::Error RestoreFolders(const ICPLManager& platform, RunProgress& progre
   for (const std::string& source : sources) progress.FileLeftOut(restore.UnreadableIn(source));
 
   const Owned<ICPLDisk> disk = DiskObject(platform);
+  NewWork newWork(order.givenAt);
   std::set<std::string> volumes;
   for (const auto& [entry, items] : Choose(sources, order, offered, restore, progress)) {
-    volumes.merge(CopyBack(*disk, progress, order, *entry, items));
+    volumes.merge(CopyBack(*disk, progress, newWork, *entry, items));
   }
   const bool isWritten = std::all_of(
       volumes.begin(), volumes.end(),
