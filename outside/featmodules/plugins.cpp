@@ -45,6 +45,12 @@ bool EmptiesDrives(const std::string& featureId, const std::string& json) {
          (is("RIRA") && IsCommand(json, "CMD_TYPE", 23));
 }
 
+// What the plug-in gets in place of such an order, and refuses. The one for portable drives answers
+// no other commands than its own: this is the same for a drive that there never is.
+std::string Refusable(const std::string& featureId) {
+  return featureId == product::FeatureId("RIRA") ? R"({"CMD_TYPE":23,"diskIndex":255})" : "";
+}
+
 // A stop of the backup feature, which may count files for minutes, in commands of other users. It
 // must not wait behind them.
 bool OvertakesOthers(const std::string& featureId, const std::string& json) {
@@ -107,8 +113,7 @@ struct PlugIn {
     PlugInCommand command = std::move(queue.front());
     queue.pop_front();
     const bool isLate = free - command.arrival > kFresh;
-    if (isLate && EmptiesDrives(id, command.json))
-      command.json.clear();  // the plug-in refuses that
+    if (isLate && EmptiesDrives(id, command.json)) command.json = Refusable(id);
     lock.unlock();
     Run(command.json);
     lock.lock();

@@ -5,6 +5,7 @@
 
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/device_path.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/Foun/together.h"
 #include "Dev/ZOR/ZORCommon/device_objects.h"
 #include "mac/clock.h"
@@ -94,8 +95,7 @@ bool Storage::Load() {
 namespace {
 
 uint64_t DiskWithNumber(unsigned number) {
-  return mac::IORegistryEntryGetRegistryEntryID(
-      mac::IOServiceGetMatchingService(mac::IOBSDNameMatching("disk" + std::to_string(number))));
+  return mac::IORegistryEntryGetRegistryEntryID(DiskNamed("disk" + std::to_string(number)));
 }
 
 // The registry entry of the drive's disk. 0: it has left since it was found, and its number may be

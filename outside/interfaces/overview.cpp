@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Dev/Foun/ProductData/features.h"
+#include "Dev/Foun/registry_walk.h"
 #include "mac/machine/machine.h"
 #include "mac/registry.h"
 #include "outside/interfaces/requests.h"
@@ -43,8 +44,7 @@ std::map<int64_t, Value> HealthOfAll(const std::vector<Value>& drives, Conversat
 
 void ShowIdentity(const Value& drive) {
   const std::string disk = "disk" + std::to_string(drive["phyNumber"].asInt());
-  const Value size = mac::IORegistryEntryCreateCFProperty(
-      mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(disk)), "Size");
+  const Value size = mac::IORegistryEntryCreateCFProperty(DiskNamed(disk), "Size");
   constexpr double kGigabyte = 1e9;
   std::printf("%s (%s%s)\n  serial %s, firmware %s, %.1f GB", drive["mn"].asString().c_str(),
               disk.c_str(), drive["isOsDisk"].asBool() ? ", the system's" : "",

@@ -106,6 +106,10 @@ class Product {
     EXPECT_TRUE(Ends());
     Start();
   }
+  // Until no scan or other operation runs: meanwhile users hear of nothing that is due.
+  void AwaitIdle() {
+    while (Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
+  }
   // As launchd ends it. Then it starts anew.
   void Unload() {
     service_.terminate();
@@ -132,7 +136,7 @@ class Product {
     Ask("registerName", registration);
     registration["featMsgCallbacks"].append(feature_);
     Ask("registerFeatCB", registration);
-    while (Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
+    AwaitIdle();
   }
 
   // The first message that fits. Those before it are dropped.

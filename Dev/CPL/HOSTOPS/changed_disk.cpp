@@ -5,14 +5,13 @@
 
 #include "Dev/CPL/HOSTOPS/disk_utility.h"
 #include "Dev/Foun/disk_questions.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/Foun/vital_disks.h"
 #include "mac/process.h"
 
 namespace {
 
-mac::io_service_t EntryOf(unsigned int diskNumber) {
-  return mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(DiskName(diskNumber)));
-}
+mac::io_service_t EntryOf(unsigned int diskNumber) { return DiskNamed(DiskName(diskNumber)); }
 
 std::vector<mac::io_service_t> ChildrenOf(const mac::io_service_t& entry) {
   std::vector<mac::io_service_t> children;

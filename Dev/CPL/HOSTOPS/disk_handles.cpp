@@ -3,6 +3,7 @@
 #include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/Foun/device_path.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/registry_walk.h"
 #include "mac/clock.h"
 #include "mac/disks.h"
 
@@ -25,8 +26,7 @@ int CPLDiskImplMac::OpenDisk(unsigned long diskNumber, const CPLDiskFlags& flags
 // The handle is the lower half of the registry entry's id, which is never 0. It holds nothing.
 int CPLDiskImplMac::OpenDisk(const std::string& disk, const CPLDiskFlags&) {
   const std::optional<std::string> number = DevPathValue(disk, "disk_num:");
-  const mac::io_service_t service =
-      mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(number ? "disk" + *number : disk));
+  const mac::io_service_t service = DiskNamed(number ? "disk" + *number : disk);
   return service ? static_cast<int>(mac::IORegistryEntryGetRegistryEntryID(service)) : 0;
 }
 

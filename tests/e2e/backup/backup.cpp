@@ -187,6 +187,7 @@ TEST_F(Backup, SaysWhatItHasLeftOutAndIsMadeAgainInAWeek) {
   EXPECT_EQ(product.Says(11)["ERR_TYPE"], 0);
   const auto answerInAWeek = [&] {
     EXPECT_FALSE(IsDue());
+    product.AwaitIdle();
     control::AdvanceClock(kWeek);
     product.Hears("autoBackupDue");
     OrderAutomatic();

@@ -265,6 +265,8 @@ TEST_F(Forgotten, DriveThatHasGoneIsNoOther) {
   EXPECT_EQ(Hears(), kNotReverted);
   EXPECT_EQ(AllBut(kDrive), others);
   EXPECT_EQ(Macctl("drive usb-nvme-finger")["mode"].asInt(), 4);
+  Macctl("detach usb-nvme-finger");
+  EXPECT_EQ(Support(), 0) << "nobody knows its disk, but it isn't the system's";
 }
 
 // Its secure area has no image, so it can't ask for a password either.

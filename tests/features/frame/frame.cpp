@@ -57,7 +57,7 @@ class PlayedFeature : public Feature<PlayedFeature, Command> {
     return "stopped " + std::to_string(command.drive);
   }
   std::string TakeAMoment(const Command& command) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    std::this_thread::sleep_for(std::chrono::seconds(1));
     const std::lock_guard lock(mutex_);
     return std::to_string(stopped_.count(command.drive)) + " brief";
   }

@@ -63,6 +63,7 @@ TEST_F(Orders, AreGivenUpDuringTheDownload) {
   } cases[] = {{locked, [&] { Do(kCancel); }, 4},
                {locked, becomes(found), 3},
                {locked, becomes("mode=2"), 2},
+               {locked, [&] { becomes(found)(), Macctl("fault volume.unmount times=always"); }, 3},
                {locked,
                 [&] {
                   Macctl("detach usb-nvme");
@@ -85,6 +86,7 @@ TEST_F(Orders, AreGivenUpDuringTheDownload) {
     const std::string heard = host.HearsUntil(kAnswer);
     for (const char* told : {kCancelled, kLastStage, "deleteSAreaFiles"})
       EXPECT_THAT(heard, HasSubstr(told)) << mode;
+    Macctl("fault off");
     EXPECT_EQ(Mode(), mode);
   }
 

@@ -5,6 +5,7 @@
 #include "tests/logic/portupdate/updates.h"
 #include "tests/support/disk_layouts.h"
 #include "tests/support/firmware_image.h"
+#include "tests/support/users.h"
 
 namespace {
 
@@ -80,6 +81,14 @@ TEST(UpdatedDrive, StaysWhileAFileIsOpen) {
   EXPECT_EQ(updates.Updater()->Relink(updates.owner.disk), 1);
   EXPECT_EQ(drive(), before);
   EXPECT_EQ(LayoutOf("usb-nvme"), layout) << "all volumes are mounted again";
+}
+
+TEST(UpdatedDrive, StaysMountedWhileItsUserWorksFromIt) {
+  PortableUpdates updates("usb-nvme");
+  const AnyUser user("Work");
+  Macctl("fault volume.unmount");
+  EXPECT_EQ(updates.Updater()->Relink(updates.owner.disk), 1);
+  EXPECT_EQ(Macctl("show faults").size(), 1) << "nobody has tried";
 }
 
 }  // namespace

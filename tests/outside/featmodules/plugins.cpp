@@ -8,6 +8,7 @@
 #include "tests/support/feature_modules.h"
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 namespace {
 
@@ -46,12 +47,13 @@ TEST_F(Modules, CommandsWaitWhileThePlugInIsExchanged) {
 
 // Its user has given it up.
 TEST_F(Modules, AnOrderThatEmptiesADriveIsNotCarriedOutLate) {
-  constexpr char kReset[] = R"({"CMD_TYPE":23})", kLock[] = R"({"CMD_TYPE":26})";
+  constexpr char kReset[] = R"({"CMD_TYPE":23})", kLock[] = R"({"CMD_TYPE":26})",
+                 kResetOfNone[] = R"({"CMD_TYPE":23,"diskIndex":255})";
   const struct {
     const char *feature, *order, *seconds, *carriedOut;
   } cases[] = {{"SE", "order", "3", "order"}, {"SE", "order", "60", ""},
                {"PR", "order", "60", ""},     {"DP", "order", "60", ""},
-               {"OVG", "order", "60", ""},    {"RIRA", kReset, "60", ""},
+               {"OVG", "order", "60", ""},    {"RIRA", kReset, "60", kResetOfNone},
                {"RIRA", kLock, "60", kLock}};
   for (const auto& [code, order, seconds, carriedOut] : cases) {
     const std::string feature = product::FeatureId(code);
@@ -76,7 +78,7 @@ TEST_F(Modules, ADriveThatIsInUseAgainIsNotEmptiedByAnOrderThatHadToWait) {
   for (const char* order : {kReset, kLock}) modules->SendP2FMessage(feature.c_str(), order);
   Macctl("clock advance 60");
   EXPECT_TRUE(Await([&] { return received[feature].size() == 4; }));
-  EXPECT_THAT(received[feature], ElementsAre("has begun", "slow", "", kLock));
+  EXPECT_THAT(received[feature], ElementsAre("has begun", "slow", HasSubstr("255"), kLock));
   EXPECT_TRUE(Answers(feature, kReset));
 }
 

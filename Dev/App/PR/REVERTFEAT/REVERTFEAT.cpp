@@ -1,6 +1,7 @@
 #include "Dev/App/FeatCommon/portable_drives.h"
 #include "Dev/App/PR/REVERTFEAT/revert_feat.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
+#include "Dev/BL/WHOLEDISK/disk_number.h"
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/json.h"
 #include "Dev/Foun/vital_disks.h"
@@ -55,7 +56,8 @@ PRFeatMsg::Support REVERTFEAT::SupportOf(uint8_t disk) const {
   const Owned<IDIComm> drive = Record(disk);
   const auto logic = LogicFor(disk);
   if (!drive || !logic) return PRFeatMsg::kUnsupported;
-  if (IsVitalDisk(drive->GetPhysicalDriveNumber())) return PRFeatMsg::kSystemDisk;
+  const auto number = DiskNumberOf(*host_->GetDevIndexList(), disk);  // none while it is away
+  if (number && IsVitalDisk(*number)) return PRFeatMsg::kSystemDisk;
   if (NeedsRecovery(*drive)) return PRFeatMsg::kNeedsRecovery;
   const bool isPortable = drive->IsOrvendaRIRA() && drive->GetSAreaVersion() != 0;
   const bool isSupported = isPortable ? logic->CheckPSIDRevertSupportedForRIRA()

@@ -129,15 +129,17 @@ PRFeatMsg REVERTFEAT::CarryOut(const Flow& flow, const WholeDrive& drive, const 
   if (!manager) return flow.Fail(flow.noImage, "Failed to load rira manager");
 
   std::optional<UnmountedDisk> volumes;
-  if (&flow != &kRecovery) {
+  bool isGivenUp = IsGivenUp(*manager);
+  if (!isGivenUp && &flow != &kRecovery) {
     volumes.emplace(*host_->GetDevIndexList(), drive.Index(), *host_->GetCPLManager());
-    if (!CanBeReset(*volumes, *manager, drive.Index()))
-      return flow.Fail(flow.noImage, "The drive is in use");
+    isGivenUp = IsGivenUp(*manager);  // at the last moment: unmounting may have taken long
   }
-  if (IsGivenUp(*manager)) {  // at the last moment: unmounting may have taken long
+  if (isGivenUp) {
     images_.erase(image.diskIndex);
     return flow.Fail(Answer::kUserCancelled, "The drive is no longer to be changed");
   }
+  if (volumes && !CanBeReset(*volumes, *manager, drive.Index()))
+    return flow.Fail(flow.noImage, "The drive is in use");
   const Answer answer = (this->*flow.run)(drive, *manager, image);
   if (volumes && answer.answer != flow.failed) volumes->Forget();
   // What can be done with the drive now depends on its record.

@@ -2,8 +2,8 @@
 
 #include <functional>
 
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
-#include "mac/registry.h"
 
 namespace {
 
@@ -72,7 +72,7 @@ Owned<IDIComm> KnownDrives::Left(IFeatCommonObjs& host, const std::string& path)
 void KnownDrives::Arrived(IFeatCommonObjs& host, const std::string& path) {
   FindMatch(host, path, [&](const Known& known) {
     const std::string disk = "disk" + std::to_string(known.number);
-    const bool isInUse{mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(disk))};
+    const bool isInUse{DiskNamed(disk)};
     const std::lock_guard lock(mutex_);
     if (isInUse && !known.isThere) replaced_.insert(known.entry);
     return false;
