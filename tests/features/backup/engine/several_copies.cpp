@@ -20,6 +20,18 @@ class SeveralCopies : public BackupEngine {
                        list.folders.end());
     return list;
   }
+
+  // The answer to a restore of all that these folders lack, while one in a backup can't be read.
+  static void ExpectAnswerWithout(const fs::path& unreadable, const List& list,
+                                  BRFeatMsg::Error answer) {
+    const int status = StatusWith("open", 1, std::to_string(EACCES), unreadable, [&] {
+      PlayedFeature feature;
+      BackupMgr runs(feature);
+      runs.Start(RestoreOrder{kSata, kCard, list.folders, {}});
+      EXPECT_EQ(feature.Await().at(0).errType, answer);
+    });
+    EXPECT_EQ(status, 0) << unreadable;
+  }
 };
 
 }  // namespace
@@ -73,17 +85,21 @@ TEST_F(SeveralCopies, ANewestOneThatCannotBeReadIsTold) {
   Write(inner_ / "letter", "newer text");
   BackUp(photos_, {{outer_, "", ""}});
   fs::remove_all(inner_);
-  const List list = ListedFor(inner_);
-  const std::string newest = Root(photos_).string() + inner_.string();
-  EXPECT_EQ(StatusWith("open", 1, std::to_string(EACCES), newest,
-                       [&] {
-                         PlayedFeature feature;
-                         BackupMgr runs(feature);
-                         runs.Start(RestoreOrder{kSata, kCard, list.folders, {}});
-                         EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kFailed);
-                       }),
-            0);
+  const fs::path newest = Root(photos_).string() + inner_.string();
+  ExpectAnswerWithout(newest, ListedFor(inner_), BRFeatMsg::kFailed);
   EXPECT_EQ(Read(inner_ / "letter"), "text");
+}
+
+TEST_F(SeveralCopies, AFolderIsWholeThoughItsNeighbourCannotBeRead) {
+  Write(inner_ / "letter", "text");
+  Write(outer_ / "Movies/film", "text");
+  BackUp(store_, {{inner_, "", ""}});
+  BackUp(photos_, {{outer_, "", ""}});
+  fs::remove_all(outer_);
+  const fs::path movies = Root(photos_).string() + (outer_ / "Movies").string();
+  ExpectAnswerWithout(movies, ListedFor(inner_), BRFeatMsg::kDone);
+  EXPECT_EQ(Read(inner_ / "letter"), "text");
+  ExpectAnswerWithout(movies, ListedFor(outer_), BRFeatMsg::kFailed);
 }
 
 TEST_F(SeveralCopies, AnOldOneIsNoChangeOfAFileWhoseNewestIsThere) {

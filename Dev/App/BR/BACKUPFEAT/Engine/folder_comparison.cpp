@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <mutex>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/unfinished_file.h"
@@ -72,7 +71,7 @@ bool FolderComparison::CompareFolder(const fs::path& folder, const fs::path& cou
   Search search{visitor, {}, {}, ThreadPool()};
   search.pool.Enqueue([&] { Compare(search, folder, counterpart, true, 0); });
   search.pool.WaitUntilIdle();
-  unreadable_ += search.pool.failures();
+  NoteUnreadable(search.pool.failures(), counterpart);
   return !search.ended && !stop_;
 }
 
@@ -100,6 +99,11 @@ FolderContainer FolderComparison::Entries(Tree tree, const fs::path& path, bool&
   return entries;
 }
 
+void FolderComparison::NoteUnreadable(uint64_t count, const fs::path& counterpart) {
+  const std::lock_guard lock(mutex_);
+  unreadable_.insert(unreadable_.end(), count, counterpart);
+}
+
 bool FolderComparison::HidesInItsPlace(const fs::path& counterpart) const {
   return tree_ == Tree::kCopies && !disk_->IsPathEligible(tp_strutils::UTF8ToWide(counterpart));
 }
@@ -109,7 +113,7 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
   if (search.ended || stop_) return;
   bool isThere = false;
   const FolderContainer entries = Entries(tree_, folder, isThere);
-  unreadable_ += entries.unreadable;
+  NoteUnreadable(entries.unreadable, counterpart);
   if (!isThere) return;
   const FolderContainer others =
       hasCounterpart ? Entries(Other(tree_), counterpart, hasCounterpart) : FolderContainer();
@@ -130,7 +134,7 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
     const fs::path subfolder = folder / name, other = counterpart / name;
     if (IsExcluded(subfolder) || HidesInItsPlace(other)) continue;
     if (depth == kDeepest) {
-      ++unreadable_;
+      NoteUnreadable(1, other);
       continue;
     }
     search.pool.Enqueue([this, &search, subfolder, other, hasCounterpart, depth] {

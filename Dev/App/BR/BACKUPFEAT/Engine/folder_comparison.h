@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <functional>
+#include <mutex>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -68,15 +69,16 @@ class FolderComparison {
   bool CompareFolder(const ghc::filesystem::path& folder, const ghc::filesystem::path& counterpart,
                      const Visitor& visitor);
 
-  // How many files and folders of the first tree couldn't be read or lie too deep, and so are in no
-  // list.
-  uint64_t unreadable() const { return unreadable_; }
+  // For each file and folder of the first tree that couldn't be read or lies too deep, and so is in
+  // no list: the folder of the other tree where it belongs, or its own counterpart.
+  const std::vector<ghc::filesystem::path>& unreadable() const { return unreadable_; }
 
  private:
   struct Search;
   void Compare(Search& search, const ghc::filesystem::path& folder,
                const ghc::filesystem::path& counterpart, bool hasCounterpart, unsigned depth);
   FolderContainer Entries(Tree tree, const ghc::filesystem::path& folder, bool& isThere);
+  void NoteUnreadable(uint64_t count, const ghc::filesystem::path& counterpart);
   bool HidesInItsPlace(const ghc::filesystem::path& counterpart) const;
   bool IsExcluded(const ghc::filesystem::path& folder) const;
 
@@ -85,5 +87,6 @@ class FolderComparison {
   const std::atomic<bool>& stop_;
   std::vector<ghc::filesystem::path> excluded_;
   bool collectsUnchanged_ = false, removesLeftBehind_ = false;
-  std::atomic<uint64_t> unreadable_{0};
+  std::mutex mutex_;  // for the next one
+  std::vector<ghc::filesystem::path> unreadable_;
 };

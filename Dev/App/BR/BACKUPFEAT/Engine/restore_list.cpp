@@ -24,7 +24,7 @@ namespace {
 constexpr wchar_t kModule[] = L"BACKUPFEAT";
 
 // Whether backups of these two may have the same files.
-bool Overlap(const std::string& folder, const std::string& other) {
+bool Overlap(const fs::path& folder, const fs::path& other) {
   return IsBelow(folder, other) || IsBelow(other, folder);
 }
 
@@ -184,9 +184,10 @@ bool RestoreMgr::ValidateAndGetRestoreInformation(std::vector<Entry>& entries,
   const auto isElsewhere = [&](Entry& entry) {
     const Search::Place place = search.PlaceOf(entry.srcPathInfo);
     entry.srcDriveLetter = place.device;
-    search.folders.push_back(place.path);
-    return place.device.empty() ||
-           (!search.sourceDevices.count(place.device) && otherVolumes.count(place.device));
+    const bool isAway = place.device.empty() || (!search.sourceDevices.count(place.device) &&
+                                                 otherVolumes.count(place.device));
+    if (!isAway) search.folders.push_back(place.path);
+    return isAway;
   };
   entries.erase(std::remove_if(entries.begin(), entries.end(), isElsewhere), entries.end());
   for (Entry& entry : entries) entry.restoreVolumeStatus = Validate(entry, search);
@@ -230,16 +231,14 @@ bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, Search& search) {
         OfferAll(shared, changes);
         return true;
       });
-  unreadable_[entry.srcPathInfo.path] += comparison.unreadable();
+  const std::vector<fs::path>& unreadable = comparison.unreadable();
+  unreadable_.insert(unreadable_.end(), unreadable.begin(), unreadable.end());
   return isCompared;
 }
 
 uint64_t RestoreMgr::UnreadableIn(const std::string& sourceFolder) const {
-  uint64_t count = 0;
-  for (const auto& [folder, unreadable] : unreadable_) {
-    if (Overlap(folder, sourceFolder)) count += unreadable;
-  }
-  return count;
+  return std::count_if(unreadable_.begin(), unreadable_.end(),
+                       [&](const fs::path& place) { return Overlap(place, sourceFolder); });
 }
 
 void RestoreMgr::OfferAll(const std::shared_ptr<const Entry>& entry, const FolderChanges& changes) {

@@ -86,5 +86,5 @@ class RestoreMgr {
   const Owned<ICPLDisk> disk_;
   bool removesLeftBehind_ = false;
   std::map<std::string, Item> items_;
-  std::map<std::string, uint64_t> unreadable_;  // by source folder
+  std::vector<ghc::filesystem::path> unreadable_;  // the folders where such files belong
 };

@@ -173,7 +173,7 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
     source.changes.push_back(std::move(changes));
     return true;
   });
-  progress_.FileLeftOut(comparison.unreadable());
+  progress_.FileLeftOut(comparison.unreadable().size());
 }
 
 BRFeatMsg::Error VolumeBackup::Copy() {
