@@ -310,7 +310,7 @@ TEST(Administrator, ReadsTheFirstSectorOnlyWhenGranted) {
                               {"fault authorization.create", L"Extended Partition"},
                               {"fault authorization.start", L"Extended Partition"},
                               {"fault program dd bytes=00", L"Extended Partition"},
-                              {"fault program dd seconds=9000", L"Extended Partition"}}) {
+                              {"fault program dd seconds=90000", L"Extended Partition"}}) {
     Macctl("set prompt grant");
     Macctl(answer);
     EXPECT_EQ(TypeOfLastPartition(), type) << answer;
