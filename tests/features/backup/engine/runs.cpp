@@ -88,7 +88,7 @@ TEST_F(BackupEngine, TwoVolumesThatBackEachOtherUpDoNotFillUp) {
       const std::string name = entry.path().filename();
       if (name.rfind("of ", 0) == 0) files.insert(name);
     }
-    EXPECT_EQ(files.size(), 4) << "its own, the other's, and what only the other's backups have";
+    EXPECT_EQ(files.size(), 4) << "its own, twice, and two of others";
   }
   BRFeatMsg::FILE_SIZE_INFO sizes;
   const std::atomic<bool> stop{false};
@@ -338,11 +338,24 @@ TEST(NewWork, IsNothingOfADayThatIsYetToCome) {
   const auto isNew = [&](int hours) {
     struct stat file {};
     file.st_ctim.tv_sec = time(nullptr) + hours * 3600;
-    return NewWork(now - std::chrono::hours(2)).Has(file);
+    return NewWork(now - std::chrono::hours(2)).Has(file, {});
   };
   EXPECT_FALSE(isNew(-3));
   EXPECT_TRUE(isNew(-1));
   EXPECT_FALSE(isNew(48)) << "the clock was wrong";
+}
+
+// One folder is listed by two paths, with copies of different days.
+TEST(NewWork, IsANewerCopyThatTheRunHasBroughtByALink) {
+  struct stat before {
+  }, march{}, may{};
+  march.st_ino = 1, march.st_mtim.tv_sec = 3;
+  may.st_ino = 2, may.st_mtim.tv_sec = 5;
+  NewWork work(TimeOf({time(nullptr), 0}));
+  work.Replacing(before, march);
+  EXPECT_FALSE(work.Has(march, may));
+  work.Replacing(march, may);
+  EXPECT_TRUE(work.Has(may, march));
 }
 
 TEST_F(BackupEngine, AChosenCopyThatIsGoneIsTold) {

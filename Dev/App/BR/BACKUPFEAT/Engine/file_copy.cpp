@@ -176,11 +176,11 @@ bool FileCopy::Replace(const Folders& folders, const std::string& written,
                        const std::string& name) const {
   struct stat old, copy;
   if (newWork_ && StateOf(to_, folders.to, name, old)) {
-    if (newWork_->Has(old)) {
+    if (!StateOf(to_, folders.to, written, copy)) return false;
+    if (newWork_->Has(old, copy)) {
       errno = EEXIST;
       return false;
     }
-    if (!StateOf(to_, folders.to, written, copy)) return false;
     newWork_->Replacing(old, copy);
   }
   return RenameOver(to_, folders.to, written, name);

@@ -18,7 +18,9 @@ class NewWork {
  public:
   explicit NewWork(FileTime since) : since_(since) {}
 
-  bool Has(const struct stat& file) const;
+  // Whether `old` stays, and `copy` doesn't replace it. So does a newer copy that the run itself
+  // has brought there, by a link.
+  bool Has(const struct stat& old, const struct stat& copy) const;
 
   // Called before `copy` replaces `old`: both may have other names, by links, that are to be
   // replaced, too. They get a new time of change, though nobody has worked on them.
@@ -29,5 +31,5 @@ class NewWork {
 
   const FileTime since_;
   mutable std::mutex mutex_;
-  std::set<Id> changedByUs_;
+  std::set<Id> changedByUs_, copies_;
 };
