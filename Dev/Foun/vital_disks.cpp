@@ -35,8 +35,7 @@ std::vector<mac::io_service_t> MediaOf(const std::string& source) {
   mac::io_iterator_t found;
   mac::IOServiceGetMatchingServices(mac::IOBSDNameMatching(isInContainer ? whole : volume), found);
   std::vector<mac::io_service_t> media;
-  while (const mac::io_service_t entry = found ? mac::IOIteratorNext(found) : mac::io_service_t())
-    media.push_back(entry);
+  while (const mac::io_service_t entry = mac::IOIteratorNext(found)) media.push_back(entry);
   return media;
 }
 

@@ -113,7 +113,7 @@ class Product {
   // As launchd ends it. Then it starts anew.
   void Unload() {
     service_.terminate();
-    StatusOf(service_);
+    EXPECT_EQ(StatusOf(service_), 0);
     Start();
   }
   // It is killed, and starts anew after `meanwhile`.

@@ -3,8 +3,10 @@
 #include "Dev/BL/WHOLEDISK/disk_number.h"
 #include "Dev/CPL/disk.h"
 #include "Dev/Foun/boundary.h"
+#include "Dev/Foun/logger.h"
 #include "Dev/Foun/mounted_volumes.h"
 #include "Dev/Foun/program_output.h"
+#include "Dev/Foun/texts.h"
 #include "Dev/Foun/vital_disks.h"
 
 UnmountedDisk::UnmountedDisk(const ISILDevIndexList& drives, unsigned position,
@@ -22,7 +24,10 @@ UnmountedDisk::~UnmountedDisk() {
   AtBoundary(L"WHOLEDISK", __func__, [this] {
     for (const std::string& volume : volumes_) {
       if (NumberNow() != number_) return;  // the names are another drive's by now
-      ProgramOutput("/usr/sbin/diskutil", {"mount", volume});
+      if (!ProgramOutput("/usr/sbin/diskutil", {"mount", volume})) {
+        TP_LOG_AS("~UnmountedDisk", L"WHOLEDISK", Failure,
+                  L"Failed to mount again: " << tp_strutils::UTF8ToWide(volume));
+      }
     }
   });
 }

@@ -16,9 +16,7 @@ mac::io_service_t EntryOf(unsigned int diskNumber) { return DiskNamed(DiskName(d
 std::vector<mac::io_service_t> ChildrenOf(const mac::io_service_t& entry) {
   std::vector<mac::io_service_t> children;
   mac::io_iterator_t each = mac::IORegistryEntryGetChildIterator(entry);
-  while (const mac::io_service_t child = each ? mac::IOIteratorNext(each) : mac::io_service_t()) {
-    children.push_back(child);
-  }
+  while (const mac::io_service_t child = mac::IOIteratorNext(each)) children.push_back(child);
   return children;
 }
 

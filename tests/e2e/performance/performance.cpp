@@ -95,7 +95,7 @@ TEST(PerformanceThroughTheService, LaterOfTwoWishesHolds) {
     EXPECT_EQ(answer["POMODE"]["attr_varden"], 6) << answer;
   }
   // What the server says of a drive is known again once the scan has ended.
-  while (product.Ask("queryState")["param"]["status"] != "idle") std::this_thread::sleep_for(20ms);
+  product.AwaitIdle();
   EXPECT_EQ(product.StateOf(first), 5) << "on for the other one";
   EXPECT_EQ(product.StateOf(second), 3);
 }

@@ -80,9 +80,10 @@ void BACKUPFEAT::ScheduleOrdered(const std::string& serialNumber, const DeviceBa
   const auto known = drives.find(serialNumber);
   const int frequency = known == drives.end() ? BACKUP_FREQUENCY_NONE : known->second.frequency;
   if (frequency == backup.frequency) return;
-  scheduler_.DeregisterDevice(serialNumber);
   const bool isDue = backup.frequency != BACKUP_FREQUENCY_NONE;
-  schedule_.WriteAutoBackupDetails(serialNumber, backup.frequency, isDue, backup.recentBkpTime);
+  const bool isStored =
+      schedule_.WriteAutoBackupDetails(serialNumber, backup.frequency, isDue, backup.recentBkpTime);
+  if (isStored) scheduler_.DeregisterDevice(serialNumber);  // else the old schedule still holds
 }
 
 bool BACKUPFEAT::EndAutoBackup(const std::string& serialNumber) {

@@ -215,7 +215,9 @@ FeatureAnswer PORTFEAT::ProcessCmdImp_TCG_Revert(Request& request) {
         UnmountedDisk volumes(*host_->GetDevIndexList(), drive.diskIndex, *host_->GetCPLManager());
         if (!CanBeReset(volumes, *manager_, drive.diskIndex)) return IPSSD::eResult_UnmountFailed;
         const int result = manager_->Revert(drive.diskIndex, drive.psid, true);
-        if (result == IPSSD::eResult_Done) volumes.Forget();
+        // Then it has been emptied all the same.
+        const bool isOnlyEmptied = result == IPSSD::eResult_InitTcgFailed;
+        if (result == IPSSD::eResult_Done || isOnlyEmptied) volumes.Forget();
         return result;
       });
 }
