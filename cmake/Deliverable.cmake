@@ -9,8 +9,8 @@ add_custom_target(product)
 
 set(HIDDEN_NAMES -fvisibility=hidden -fvisibility-inlines-hidden)
 
-# USES names what a target links, LOADS what it loads by name or starts at run time. Whoever uses the
-# target gets both.
+# USES names what a target links, LOADS what it loads by name or starts at run time. Whoever uses a
+# part gets both; whoever uses a deliverable gets what that loads.
 
 # add_part(NAME SOURCES... [USES target...] [LOADS target...]): shared code, compiled once and linked
 # into each deliverable that uses it. Without SOURCES all .cpp files of the folder.
