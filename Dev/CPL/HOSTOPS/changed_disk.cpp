@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <functional>
+#include <mutex>
+#include <set>
 
 #include "Dev/CPL/HOSTOPS/disk_utility.h"
 #include "Dev/Foun/disk_questions.h"
@@ -10,6 +12,9 @@
 #include "mac/process.h"
 
 namespace {
+
+std::mutex s_mutex;
+std::set<const ChangedDisk*> s_changing;
 
 mac::io_service_t EntryOf(unsigned int diskNumber) { return DiskNamed(DiskName(diskNumber)); }
 
@@ -46,7 +51,22 @@ mac::IONotificationPortRef OnDeparture(const mac::io_service_t& entry, std::func
 
 }  // namespace
 
-ChangedDisk::ChangedDisk(unsigned int number) : number_(number), entry_(EntryOf(number)) {}
+ChangedDisk::ChangedDisk(unsigned int number) : number_(number), entry_(EntryOf(number)) {
+  const std::lock_guard lock(s_mutex);
+  s_changing.insert(this);
+}
+
+ChangedDisk::~ChangedDisk() {
+  const std::lock_guard lock(s_mutex);
+  s_changing.erase(this);
+}
+
+bool ChangedDisk::IsBeingChanged(unsigned int number) {
+  const mac::io_service_t entry = EntryOf(number);
+  const std::lock_guard lock(s_mutex);
+  return entry && std::any_of(s_changing.begin(), s_changing.end(),
+                              [&](const ChangedDisk* disk) { return disk->entry_ == entry; });
+}
 
 bool ChangedDisk::IsThere() const { return entry_ && EntryOf(number_) == entry_; }
 
