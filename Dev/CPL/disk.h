@@ -58,7 +58,7 @@ class ICPLDisk {
                                     bool readMBR) = 0;
   virtual bool IsSystemReservedVolume(const wchar_t* volume) = 0;  // (none) false
 
-  // Unmounts all volumes of the disk. Waits up to ten seconds; false when one stayed mounted.
+  // Unmounts all volumes, within ten seconds. False: one stays, or the disk is being changed.
   virtual bool SetDiskOffline(unsigned long diskNumber) = 0;
   // A handle, which CloseDisk ends; 0 without such a disk. The text is a BSD name or a device path.
   virtual int OpenDisk(unsigned long diskNumber, const CPLDiskFlags& flags) = 0;

@@ -1,5 +1,6 @@
 // Whether a disk is there, and taking it offline.
 
+#include "Dev/CPL/HOSTOPS/changed_disk.h"
 #include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/Foun/device_path.h"
 #include "Dev/Foun/logger.h"
@@ -44,6 +45,10 @@ bool CPLDiskImplMac::CheckDeviceIsAccessible(unsigned char diskNumber, bool shor
 bool CPLDiskImplMac::GetDiskOnlineStatus(unsigned char, bool& online) { return online = true; }
 
 bool CPLDiskImplMac::SetDiskOffline(unsigned long diskNumber) {
+  if (ChangedDisk::IsBeingChanged(static_cast<unsigned>(diskNumber))) {
+    TP_LOG(kDiskModule, Failure, L"Failed to set offline disk");
+    return false;
+  }
   bool online = false;
   GetDiskOnlineStateOrSetToOffline(diskNumber, online, false);
   if (!online) return true;

@@ -23,6 +23,18 @@ bool IsAttached(const ICPLManager* platform, const Disk& disk) {
 
 }  // namespace
 
+std::string DevicePathOf(const UIMgrState& state, unsigned disk) {
+  const ISILDevIndex* drive = nullptr;
+  state.featModules.get()->GetDevIndexList()->GetDevIndex(&drive, disk);
+  return drive && drive->DevPath() ? drive->DevPath() : "";
+}
+
+bool IsUpdated(UIMgrState& state, unsigned disk) {
+  const std::string path = DevicePathOf(state, disk);
+  std::lock_guard lock(state.listsMutex);
+  return !path.empty() && state.updated.count(path) != 0;
+}
+
 bool DevicePresence::PingDevice(const unsigned& disk) {
   return AtBoundary(L"UIMGR", __func__, false, [&] {
     FEATMODULES* modules = state_.featModules.get();

@@ -1,10 +1,16 @@
-// Whether a drive is still attached, and which portable drives came while the service runs.
+// Whether a drive is still attached, which portable drives came while the service runs, and which
+// haven't left since their update.
 
 #pragma once
 
 #include <string>
 
 #include "Dev/Pres/UIMGR/state.h"
+
+// Where the drive is attached, until it leaves. Empty: nobody knows it.
+std::string DevicePathOf(const UIMgrState& state, unsigned disk);
+// As `AdditionalFeatureForOneDrive` has it.
+bool IsUpdated(UIMgrState& state, unsigned disk);
 
 class DevicePresence {
  public:

@@ -10,6 +10,7 @@
 #include "Dev/Foun/ProductData/models.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/versions.h"
+#include "Dev/Pres/UIMGR/device_presence.h"
 #include "Dev/Pres/UIMGR/feat_list.h"
 #include "Dev/ZOR/ZORCommon/device_index.h"
 #include "outside/include/featmodules.h"
@@ -35,6 +36,14 @@ bool Names(const Offers& offers, const std::string& code) {
 // features that could be loaded.
 bool IsPortableUpdate(const std::string& code) {
   return code == "FWUP" || code == "BB" || code == "SAREA";
+}
+
+// The new one that a drive has already.
+void RemoveFirmware(IVM::AddFeatsForSSD& server) {
+  const auto isFirmware = [](const IVM::AddFeatInfo& offer) { return offer.name == "FWUP"; };
+  auto& offers = server.feats;
+  offers.erase(std::remove_if(offers.begin(), offers.end(), isFirmware), offers.end());
+  server.newFwName.clear();
 }
 
 // A server may send any text as a code, but files are named after plain words alone.
@@ -255,8 +264,11 @@ void FeatList::GatherFeatureListFromVM() {
     GetModelSpecificWrapper(record->GetModelName(), PolicyRevision(*record), record->GetSerialNo(),
                             subject.server);
     SortByCode(subject.server.feats);
+    const bool isUpdated = IsUpdated(state_, disk);
+    if (isUpdated) RemoveFirmware(subject.server);
 
     Drive drive = Identity(subject);
+    drive.isUpdated = isUpdated;
     for (const auto& [number, feature] : basic)
       if (GetsBasicFeature(subject, feature.info.name)) drive.funcList.push_back(feature);
     Judge(subject, IsGenuine(subject, *versions), *this, drive);

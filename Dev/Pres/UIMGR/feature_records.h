@@ -58,6 +58,9 @@ struct AdditionalFeatureForOneDrive {
   bool isOrvendaSDXCNVMe = false;
   bool isOrvendaSSDWithEnclosure = false;
   bool isOrvendaRIRA = false;
+  // Portable, and hasn't left the bus since its update: until then it tells its old versions, and
+  // is offered nothing.
+  bool isUpdated = false;
   uint8_t riraMode = kNoRira;
   int32_t pbSR = 0;  // reference figures of its model: sequential reads and writes,
   int32_t pbSW = 0;

@@ -27,7 +27,7 @@ int ZOR_PortableWithTBMac::FirmwareImageDownload(Bytes& chunk, unsigned long off
 int ZOR_PortableWithTBMac::FirmwareImageCommit() {
   constexpr unsigned kSlot = 1;
   return Guarded(__func__, [&] {
-    const int result = m_pSntXfer->InboxActivateFW(kSlot, kCommandTimeout);
+    const int result = m_pSntXfer->InboxActivateFW(kSlot, kSlowTimeout);
     if (result == SILC_OK) return;
     throw Refusal{L"Failed to activate the firmware, ret: " + std::to_wstring(result)};
   });

@@ -34,7 +34,7 @@ int ZOR_UsbNVMeWithTCG::SecurityOut(const char* operation, uint8_t protocol, uin
                                     const Bytes& data, const wchar_t* failure) {
   m_cdb = {SecurityBlock::OUT, protocol, spsp, static_cast<uint32_t>(data.size())};
   Bytes cdb = GetCDB();
-  const int sent = Judge(m_pScsiXfer->DataOut(cdb.data(), cdb.size(), data, kTimeout));
+  const int sent = Judge(m_pScsiXfer->DataOut(cdb.data(), cdb.size(), data, m_timeout));
   if (sent == SILC_OK) return eResult_Done;
   TP_LOG_AS(operation, kModule, Failure, failure << sent);
   return eResult_Failed;
@@ -44,7 +44,7 @@ int ZOR_UsbNVMeWithTCG::SecurityIn(const char* operation, uint8_t protocol, uint
                                    Bytes& data, const wchar_t* failure) {
   m_cdb = {SecurityBlock::IN, protocol, spsp, static_cast<uint32_t>(data.size())};
   Bytes cdb = GetCDB();
-  const int read = Judge(m_pScsiXfer->DataIn(cdb.data(), cdb.size(), data, kTimeout));
+  const int read = Judge(m_pScsiXfer->DataIn(cdb.data(), cdb.size(), data, m_timeout));
   if (read == SILC_OK) return eResult_Done;
   TP_LOG_AS(operation, kModule, Failure, failure << read);
   return eResult_Failed;

@@ -152,7 +152,7 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   static constexpr eUID kFingerprintUsers[kFingerprintSlots] = {eUID::User1, eUID::User2,
                                                                 eUID::User3, eUID::User4};
 
-  static constexpr unsigned kTimeout = 30;  // seconds, for every command
+  static constexpr unsigned kTimeout = 30;  // seconds, for every command but slow ones
 
   enum eProtocol : uint8_t { kTcg = 0x01, kComIdManagement = 0x02, kReader = 0xF0, kVendor = 0xFD };
 
@@ -264,6 +264,7 @@ class ZOR_UsbNVMeWithTCG : public ISIL_PortableSSD {
   int GetResponseForFP();
 
   SecurityBlock m_cdb;
+  unsigned m_timeout = kTimeout;  // of security commands
   Owned<IScsiXfer> m_pScsiXfer;
   bool m_isZaphe;
   TCGLevel0Info m_level0;

@@ -64,7 +64,10 @@ int ZOR_UsbNVMeWithTCG::Revert(std::string psid) {
 }
 
 int ZOR_UsbNVMeWithTCG::RevertTPer() {
-  return Call(__func__, eUID::AdminSP, eUID::Revert, [](PayloadMaker&) {});
+  m_timeout = kSlowTimeout;
+  const int result = Call(__func__, eUID::AdminSP, eUID::Revert, [](PayloadMaker&) {});
+  m_timeout = kTimeout;
+  return result;
 }
 
 int ZOR_UsbNVMeWithTCG::CheckPSID(const std::string& psid) {

@@ -8,7 +8,8 @@
 int ZOR_UsbNVMeWithTCG::RunThroughBridge(const char* operation, const NVMeAdminCommandSet& command,
                                          Bytes* data, bool mayNeedReset) {
   Bytes nothing;
-  const BridgeTunnel tunnel{*m_pScsiXfer, kTimeout, kModule, operation};
+  const unsigned timeout = data ? kTimeout : kSlowTimeout;  // those without data change the flash
+  const BridgeTunnel tunnel{*m_pScsiXfer, timeout, kModule, operation};
   const auto completion = data ? tunnel.Run(command, BridgeTunnel::TO_DRIVE, *data)
                                : tunnel.Run(command, BridgeTunnel::NO_DATA, nothing);
   if (!completion) return eResult_Failed;

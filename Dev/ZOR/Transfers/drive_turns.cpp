@@ -21,6 +21,7 @@ struct Place {
   uint64_t drive;
   std::thread::id thread;
   unsigned turns;
+  bool isSlow = false;  // runs a command that others wait for, however long it takes
 };
 
 struct Queue {
@@ -62,7 +63,26 @@ class DriveTurn : public IDriveTurn {
   const std::list<Place>::iterator place_;
 };
 
+void MarkSlow(bool isSlow) {
+  Queue& queue = TheQueue();
+  {
+    const std::lock_guard lock(queue.guard);
+    for (Place& place : queue.places) {
+      if (place.thread == std::this_thread::get_id()) place.isSlow = isSlow;
+    }
+  }
+  queue.moved.notify_all();
+}
+
 }  // namespace
+
+CommandInTurn::CommandInTurn(unsigned timeout)
+    : isSlow_(std::chrono::seconds(timeout) > kLongestWait) {
+  if (isSlow_) MarkSlow(true);
+}
+CommandInTurn::~CommandInTurn() {
+  if (isSlow_) MarkSlow(false);
+}
 
 IDriveTurn* TakeTurnAt(const std::string& devicePath) {
   const uint64_t drive = EntryOf(devicePath);
@@ -78,7 +98,13 @@ IDriveTurn* TakeTurnAt(const std::string& devicePath) {
   auto place = first();
   if (place == places.end() || place->thread != thread) {
     place = places.insert(places.end(), {drive, thread, 0});
-    if (!mac::AwaitOther(queue.moved, lock, kLongestWait, [&] { return first() == place; })) {
+    const auto isSlow = [&] { return first()->isSlow; };
+    do {
+      queue.moved.wait(lock, [&] { return !isSlow(); });
+      mac::AwaitOther(queue.moved, lock, kLongestWait,
+                      [&] { return first() == place || isSlow(); });
+    } while (isSlow());
+    if (first() != place) {
       places.erase(place);
       lock.unlock();
       TP_LOG_AS("TakeTurn", L"SILUX", Failure, L"Drive stays in use: " << devicePath);

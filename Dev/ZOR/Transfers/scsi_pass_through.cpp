@@ -43,6 +43,7 @@ int DriverScsiXfer::Send(const unsigned char* cdb, unsigned long cdbLength,
                          const std::vector<unsigned char>& data, unsigned timeout,
                          unsigned char direction, unsigned char& status) {
   unsigned char sense[kSenseLength] = {};
+  const CommandInTurn command(timeout);
   const bool noData = data.empty() && direction != MacDriverUtility::FROM_DRIVE;
   const int result =
       MacDriverUtility::SendSCSIcmd(entryId_, cdb, static_cast<unsigned char>(cdbLength),

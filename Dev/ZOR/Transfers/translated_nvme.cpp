@@ -77,6 +77,7 @@ int MacSNTXfer::_DataInOut(SNTOutput_D2H& out, const SNTInput_H2D& in, unsigned 
   if (!turn) return SILC_NOT_SENT;
   if (entryId_ == 0) return SendSecurityProtocol(out, in, data, length, direction, timeout);
 
+  const CommandInTurn running(timeout);
   unsigned char status = 0;
   if (MacDriverUtility::SendSCSIcmd(entryId_, in.cdb, static_cast<uint8_t>(in.cdbLength), data,
                                     length, direction, timeout, out.sense, out.senseLength,
@@ -115,6 +116,7 @@ std::optional<NVMeCQE> MacSNTXfer::SendInbox(const NVMeAdminCommandSet& command,
   if (service == 0) return std::nullopt;
   const Owned<IDriveTurn> turn(TakeTurn());
   if (!turn) return std::nullopt;
+  const CommandInTurn running(timeout);
 
   mac::NvmeCommand entries;
   const std::vector<uint8_t> submission = command.ToRawSQE();

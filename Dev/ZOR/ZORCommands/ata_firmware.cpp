@@ -6,7 +6,6 @@ void ATAFwUpdateDevice::UpdateFW(const unsigned char* block, unsigned blockNumbe
 
 void ATAFwUpdateDevice::_DoFWUpdateDevice(const unsigned char* block, unsigned blockNumber) {
   constexpr uint8_t kDownloadMicrocode = 0x92, kWithOffsetsAndSave = 0x03, kOneBlock = 1;
-  constexpr unsigned kSlowTimeout = 180;  // the last block is written to flash
 
   AtaInput_H2D in = TaskFile(kDownloadMicrocode, kWithOffsetsAndSave, kOneBlock);
   in.lbaMid = static_cast<uint8_t>(blockNumber);

@@ -89,7 +89,7 @@ void NVMeInboxFwUpdate::DownloadFW(uint32_t length, uint32_t offset, const uint8
 }
 
 void NVMeInboxFwUpdate::ActivateFW(uint32_t slot) {
-  Check(__func__, transfer_->InboxActivateFW(slot, kCommandTimeout));
+  Check(__func__, transfer_->InboxActivateFW(slot, kSlowTimeout));
 }
 
 void NVMeInboxFwUpdate::Check(const char* operation, int result) {

@@ -21,7 +21,7 @@ int RIRAUpdateCmd::UpdateFW(const std::vector<uint8_t>& piece, size_t offset) {
   AtaInput_H2D in = TaskFile(DOWNLOAD_MICROCODE, WITH_OFFSETS_AND_SAVE, Sectors(piece));
   in.lbaMid = static_cast<uint8_t>(sector);
   in.lbaHigh = static_cast<uint8_t>(sector >> 8);
-  return Send(__func__, in, piece);
+  return Send(__func__, in, piece, kSlowTimeout);
 }
 
 int RIRAUpdateCmd::SetShadowImageInfo(const std::vector<uint8_t>& page) {
@@ -33,14 +33,14 @@ int RIRAUpdateCmd::SetShadowImageData(const std::vector<uint8_t>& chunk) {
 }
 
 int RIRAUpdateCmd::Send(const char* operation, const AtaInput_H2D& in,
-                        const std::vector<uint8_t>& data) try {
+                        const std::vector<uint8_t>& data, unsigned timeout) try {
   if (const int result = transfer_->Open(); result != SILC_OK) {
     TP_LOG_AS(operation, kModule, Failure, L"Failed to open device, ret: " << result);
     return result;
   }
   const CloseAtEnd<IAtaXfer> close{*transfer_};
   AtaOutput_D2H out;
-  const int result = transfer_->PIO_DataOut(out, in, data.data(), data.size(), kCommandTimeout);
+  const int result = transfer_->PIO_DataOut(out, in, data.data(), data.size(), timeout);
   if (result != SILC_OK) {
     TP_LOG_AS(operation, kModule, Failure, L"PIO DataOut Failed, err: " << result);
     return result;

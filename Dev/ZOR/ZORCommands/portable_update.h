@@ -19,5 +19,6 @@ class RIRAUpdateCmd : private ATACommandBase {
   int SetShadowImageData(const std::vector<uint8_t>& chunk);
 
  private:
-  int Send(const char* operation, const AtaInput_H2D& in, const std::vector<uint8_t>& data);
+  int Send(const char* operation, const AtaInput_H2D& in, const std::vector<uint8_t>& data,
+           unsigned timeout = kCommandTimeout);
 };

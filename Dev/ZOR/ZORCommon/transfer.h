@@ -27,6 +27,10 @@
 // What a command gets that needs no longer one.
 inline constexpr unsigned kCommandTimeout = 15;
 
+// What the command gets with which a drive writes its firmware to flash, or empties itself: to give
+// up earlier resets a USB drive in the middle of it.
+inline constexpr unsigned kSlowTimeout = 180;
+
 // Closes a transfer at the end of the scope.
 template <class Transfer>
 struct CloseAtEnd {

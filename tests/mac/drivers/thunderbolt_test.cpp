@@ -53,6 +53,10 @@ TEST(ThunderboltDriver, AnswersItselfWhatTheDriveCannotDo) {
   Bytes data(512);
   Bytes beyond4GiB = Security(0xA2, 0x000A, 0x800001);  // blocks of 512 bytes
   beyond4GiB[4] = 0x80;
+  // Without data, a record may name any length.
+  constexpr auto kBeyondBuffer = static_cast<std::uint32_t>(kLongestThunderboltRequest + 1);
+  _SCSI_COMMAND beyondBuffer = Request(Security(0xA2, 0x000A, kBeyondBuffer));
+  beyondBuffer.length = kBeyondBuffer;
   const _SCSI_COMMAND cases[] = {
       Request(beyond4GiB, kDataFromDevice, data),
       Request({0x12, 0, 0, 0, 96, 0}, kDataFromDevice, data),
@@ -60,6 +64,7 @@ TEST(ThunderboltDriver, AnswersItselfWhatTheDriveCannotDo) {
       Request(Security(0xB5, 0, 512), kDataFromDevice, data),
       Request(Security(0xA2, 0x000A, 513), kDataFromDevice, data),
       Request(Security(0xA2, 0x000A, 512)),
+      beyondBuffer,
   };
   for (_SCSI_COMMAND request : cases) {
     EXPECT_EQ(Send(kThunderboltDriver, request), mac::kIOReturnSuccess);

@@ -290,6 +290,23 @@ TEST(Changes, EndWhenTheirDriveLeavesAndAnotherOneGetsItsNumber) {
   }
 }
 
+// Whoever takes a drive off the bus, or empties it, takes it offline first.
+TEST(Changes, KeepTheirDiskOnline) {
+  QuickMachine machine;
+  mac::control::SetClockSpeed(1);
+  ASSERT_EQ(Diskutil({"unmount", "disk2s1"}).status, 0);
+  Macctl("fault program diskutil partitionDisk seconds=600");
+  const size_t before = DiskutilStarts();
+  auto done = std::async(std::launch::async,
+                         [] { return DiskObject()->InitializeAndFormatDisk(kDisk, kWhole); });
+  ASSERT_TRUE(mac::machine::Await([&] { return DiskutilStarts() > before; }, 1h));
+  EXPECT_FALSE(DiskObject()->SetDiskOffline(kDisk));
+  EXPECT_TRUE(DiskObject()->SetDiskOffline(99)) << "another one";
+  mac::control::SetClockSpeed(1000);
+  EXPECT_TRUE(done.get());
+  EXPECT_TRUE(DiskObject()->SetDiskOffline(kDisk));
+}
+
 TEST(Changes, AreNotMadeWhereNobodyHearsThatTheDriveLeaves) {
   QuickMachine machine;
   const auto before = AllBut("");

@@ -227,6 +227,52 @@ TEST_F(Roads, PortableDriveTakesAllThree) {
   EXPECT_EQ(update(), "3") << "it has all that was offered";
 }
 
+// It keeps its old firmware until it leaves, and its path.
+TEST_F(Roads, APortableDriveInUseIsUpdatedOnce) {
+  const Json::Value firmware = Offer("FWUP", "usb-nvme");
+  Offer("BB", "usb-nvme", {{"version", "020304"}});
+  Start();
+  static std::atomic<int> ended = 0;
+  manager_->RegNotiBlkCompCbFunc([](unsigned) { ++ended; });
+  const auto refresh = [&] {
+    const int before = ended;
+    manager_->Refresh();
+    while (ended == before) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  };
+  const auto update = [&] {
+    manager_->UpdateRIRA(IndexOf("usb-nvme"));
+    return heard_.Result();
+  };
+  const auto offered = [&] {
+    std::string offers;
+    for (const auto& drive : Drives()) {
+      if (drive.index != IndexOf("usb-nvme")) continue;
+      for (const UIM_FuncInfo& feature : drive.funcList)
+        if (feature.info.name == "FWUP") offers += drive.newFwName;
+      std::string bridge;
+      if (manager_->CheckRIRAUpdatable_BB(drive, bridge)) offers += " " + bridge;
+    }
+    return offers;
+  };
+  const std::string old = Option("usb-nvme", "firmware");
+  EXPECT_NE(offered(), "");
+  Macctl("volume " + DeviceOfVolume("Work") + " busy=1");
+  EXPECT_EQ(update(), "1");
+  for (const bool isScannedAnew : {false, true}) {
+    if (isScannedAnew) refresh();
+    EXPECT_EQ(offered(), "");
+    EXPECT_EQ(update(), "3");
+    EXPECT_EQ(Option("usb-nvme", "firmware"), old) << "it is in use";
+  }
+
+  Macctl("detach usb-nvme");
+  Macctl("attach usb-nvme");
+  const Json::Value newer = Offer("FWUP", "usb-nvme", {{"version", "NEWER001"}});
+  refresh();
+  EXPECT_EQ(Option("usb-nvme", "firmware"), firmware["LATESTVER"].asString());
+  EXPECT_EQ(offered(), newer["LATESTVER"].asString());
+}
+
 TEST_F(Roads, InstallerOfTheApplicationIsOpened) {
   Offer("INSTALLER", "", {{"version", "99.0.0"}});
   Start();

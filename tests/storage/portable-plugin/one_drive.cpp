@@ -5,6 +5,7 @@
 #include <future>
 #include <thread>
 
+#include "tests/support/firmware_image.h"
 #include "tests/support/portable_drive.h"
 #include "tests/support/service.h"
 
@@ -82,6 +83,60 @@ TEST(OneDrive, IsErasedAndUpdatedWhileOthersLook) {
     ASSERT_EQ(portable->FirmwareImageDownload(chunk, 0), 1);
   }
   EXPECT_EQ(portable->SecureErase(), 1);
+}
+
+// As the service sends it. The last piece is filled up.
+int UpdateFirmware(ISIL_PortableSSD& portable) {
+  constexpr size_t kPiece = 65536;
+  const Bytes image = FirmwareImage("NEWFIRM1", 2 * kPiece);
+  for (size_t at = 0; at < image.size(); at += kPiece) {
+    Bytes piece(&image[at], &image[at] + kPiece);
+    if (const int result = portable.FirmwareImageDownload(piece, at); result != 1) return result;
+  }
+  return portable.FirmwareImageCommit();
+}
+
+TEST(OneDrive, HasTimeToWriteItsFirmwareAndToEmptyItself) {
+  const Service service({"system", "thunderbolt", "usb-nvme", "usb-sata"});
+  control::SetClockSpeed(1000);
+  const auto erase = [](ISIL_PortableSSD& portable) { return portable.SecureErase(); };
+  const auto revert = [](ISIL_PortableSSD& portable) {
+    return portable.Revert(Macctl("drive usb-nvme")["options"]["psid"].asString());
+  };
+  const struct {
+    std::string slowStep;
+    std::function<int(ISIL_PortableSSD&)> act;
+  } cases[] = {
+      {"thunderbolt match=10", UpdateFirmware},  {"usb-sata match=85 skip=1", UpdateFirmware},
+      {"usb-nvme match=EB5A81", UpdateFirmware}, {"usb-nvme match=EB5A81", erase},
+      {"usb-nvme match=B501 skip=1", revert},    {"usb-nvme match=A201 skip=1", revert},
+  };
+  for (const auto& [slowStep, act] : cases) {
+    SCOPED_TRACE(slowStep);
+    Macctl("drive usb-nvme mode=2");  // after a revert, too
+    const Portable portable =
+        Ready(service.Make<ISIL_PortableSSD>(slowStep.substr(0, slowStep.find(' '))));
+    Macctl("fault drive.slow " + slowStep + " seconds=170");
+    EXPECT_EQ(act(*portable), 1);
+    EXPECT_EQ(Macctl("show faults").size(), 0u);
+  }
+  Macctl("fault drive.slow system match=10 seconds=170");
+  EXPECT_EQ(Update(service, "system", FirmwareImage("NEW00001", 10000)), DEV_OK);
+}
+
+// Longer than for anything else: who gives up takes the drive for a broken one.
+TEST(OneDrive, IsWaitedForWhileItEmptiesItself) {
+  const std::string drive = "usb-nvme";
+  const Service service({drive});
+  const Portable owners = Ready(service.Make<ISIL_PortableSSD>(drive)),
+                 others = service.Make<ISIL_PortableSSD>(drive);
+  ASSERT_EQ(others->Init(false), 1);
+  control::SetClockSpeed(50);
+  Macctl("fault drive.slow " + drive + " match=EB5A81 seconds=120");
+  auto erase = std::async([&] { return owners->SecureErase(); });
+  while (Macctl("show faults").size() != 0) std::this_thread::yield();
+  EXPECT_EQ(others->CheckStatus(), 1);
+  EXPECT_EQ(erase.get(), 1);
 }
 
 }  // namespace

@@ -61,6 +61,7 @@ bool ChooseSecureArea(const Drive& drive, IsNewer isNewer, std::string& chosen) 
 bool RIRAUpdate::CheckRIRAUpdatable_FW(const Drive& drive) { return IsFirmwareOffered(drive); }
 
 bool RIRAUpdate::CheckRIRAUpdatable_BB(const Drive& drive, std::string& offer) {
+  if (drive.isUpdated) return false;
   const std::string own = tp_strutils::UpperCase(drive.bbVersion);
   return Choose(
       OffersOf(drive, "BB"), "000000",
@@ -69,6 +70,7 @@ bool RIRAUpdate::CheckRIRAUpdatable_BB(const Drive& drive, std::string& offer) {
 }
 
 bool RIRAUpdate::CheckRIRAUpdatable_SArea(const Drive& drive, std::string& offer) {
+  if (drive.isUpdated) return false;
   return ChooseSecureArea(
       drive, [&](const std::string& to) { return HexStringToUint(to) > drive.sAreaVersion; },
       offer);

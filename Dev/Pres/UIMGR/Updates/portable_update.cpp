@@ -9,6 +9,7 @@
 #include "Dev/Foun/json.h"
 #include "Dev/Pres/UIMGR/Updates/portable_package.h"
 #include "Dev/Pres/UIMGR/Updates/rira_update.h"
+#include "Dev/Pres/UIMGR/device_presence.h"
 #include "Dev/Pres/UIMGR/update_starts.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
 #include "outside/include/featmodules.h"
@@ -172,6 +173,7 @@ class PortableUpdate {
 void RemoveOffers(UIMgrState& state, unsigned disk) {
   const Owned<IDIComm> record(state.featModules.get()->GetDIM()->GetNewDiskInfo_Common(disk));
   if (!record) return;
+  const bool isUpdated = IsUpdated(state, disk);
   std::lock_guard lock(state.listsMutex);
   for (Drive& drive : state.drives) {
     if (drive.index != disk) continue;
@@ -179,6 +181,8 @@ void RemoveOffers(UIMgrState& state, unsigned disk) {
     drive.fr = tp_strutils::UTF8ToWide(record->GetFWRevision());
     drive.bbVersion = record->GetBBVersion();
     drive.sAreaVersion = record->GetSAreaVersion();
+    drive.isUpdated = isUpdated;
+    if (isUpdated) drive.newFwName.clear();
     const auto isFirmware = [](const UIM_FuncInfo& feature) { return feature.info.name == "FWUP"; };
     auto& features = drive.funcList;
     features.erase(std::remove_if(features.begin(), features.end(), isFirmware), features.end());
@@ -196,6 +200,7 @@ void RIRAUpdate::UpdateRIRAThread(unsigned disk) {
   state_.totalUpdateCount = 0;
   state_.currentUpdateCount = 0;
   const UpdateRun run(state_);
+  const std::string path = DevicePathOf(state_, disk);
   const eFWU_Err result = AtBoundary(L"UIMGR", kFunction, FWU_NO_ANSWER, [&] {
     const Drive drive = run.FindDrive(disk).value_or(Drive());
     std::vector<Planned> plan;
@@ -212,6 +217,10 @@ void RIRAUpdate::UpdateRIRAThread(unsigned disk) {
   if (result != FWU_DONE && result != FWU_NOT_DOWNLOADED) run.SetDetail(result);
   run.SetT3DataForFWU(disk, result);
   if (result == FWU_DONE) {
+    {
+      std::lock_guard lock(state_.listsMutex);
+      state_.updated.insert(path);
+    }
     RemoveOffers(state_, disk);
     run.SendFITDataImmediately();
   }
