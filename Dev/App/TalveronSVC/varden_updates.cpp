@@ -115,7 +115,7 @@ void VardenUpdates::CheckAndUpdate(IUIManager& uiManager, const std::string& ser
     if (!isOffered) return TP_LOG_AS(kName, kModule, Info, "Varden Update Not Available!");
 
     INotifyUIM& module = *uiManager.GetUIMListener();
-    if (module.GetVardenStatus().IsInUse()) {
+    if (module.GetVardenStatus().isInUse) {
       TP_LOG_AS(kName, kModule, Info, "Varden is in use");
     } else if (!module.DownloadVardenUpdate(serialNumber.c_str(), L"VARDEN")) {
       TP_LOG_AS(kName, kModule, Failure,

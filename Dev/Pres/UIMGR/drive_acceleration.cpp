@@ -84,7 +84,7 @@ bool DriveAcceleration::ReplaceVardenUpdate() {
   std::lock_guard gate(state_.updateGate);
   const std::shared_ptr<IVM> versions = TakeDownload();
   // Whoever has found it off may have waited for the download since.
-  const bool isInUse = GetVardenStatus().IsInUse();
+  const bool isInUse = GetVardenStatus().isInUse;
   if (versions && isInUse) versions->ChangeFeatureFile(true, true);
   if (!versions || isInUse || versions->ChangeFeatureFile(true, false) != 1) {
     TP_LOG(L"UIMGR", Failure, L"Module install failed");
@@ -114,5 +114,6 @@ void DriveAcceleration::WriteVARDENT3Data(std::string serialNumber, std::string 
 VardenStatusInfo DriveAcceleration::GetVardenStatus() {
   const auto acceleration = LoadAcceleration(L"UIMGR", "_GetVardenStatus");
   const AccelerationStatus status = StatusOf(acceleration.get());
-  return {static_cast<int32_t>(status.state), status.serialNumber, status.error};
+  return {static_cast<int32_t>(status.state), status.serialNumber, status.error,
+          acceleration && acceleration->QueryStatus() == 1};
 }

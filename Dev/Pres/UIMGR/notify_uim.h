@@ -8,15 +8,13 @@
 
 // The state of the drive acceleration.
 struct VardenStatusInfo {
-  static constexpr int32_t kUnclear = 0;  // it answers nothing that is known
-  static constexpr int32_t kActive = 4;   // on a drive of this computer
+  static constexpr int32_t kActive = 4;  // on a drive of this computer
 
-  int32_t status = kUnclear;
+  int32_t status = 0;
   std::string serialNumber;  // of that drive
   uint32_t detail = 0;       // the outside library's own code
-
   // Its module must not be replaced then. It may be on with an error that nobody knows.
-  bool IsInUse() const { return status == kUnclear || !serialNumber.empty(); }
+  bool isInUse = false;
 };
 
 // Any thread may call, but from the first scan's end on.

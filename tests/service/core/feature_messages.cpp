@@ -241,7 +241,7 @@ TEST(DriveAcceleration, TheOptimisationGoesOnAfterEachCheck) {
       .WillOnce(Return())
       .WillRepeatedly(SetArgReferee<0>(Offer()));
   EXPECT_CALL(uiManager.listener, GetVardenStatus)
-      .WillOnce(Return(VardenStatusInfo{4, "SN", 0}))  // its module must stay
+      .WillOnce(Return(VardenStatusInfo{4, "SN", 0, true}))  // its module must stay
       .WillRepeatedly(Return(VardenStatusInfo{2, "", 0}));
   EXPECT_CALL(uiManager.listener, DownloadVardenUpdate(StrEq("SN"), StrEq(L"VARDEN")))
       .WillOnce(Return(true))

@@ -100,7 +100,10 @@ TEST_F(Acceleration, IsNotReplacedWhileItIsInUse) {
         {"set", "varden", R"({"supported":true,"serial":"S","error":)" + std::string(error) + "}"});
     EXPECT_FALSE(steps.ReplaceVardenUpdate()) << error;
   }
-  EXPECT_THAT(server.changes, ElementsAre("discarded", "discarded"));
+  EXPECT_TRUE(steps.DownloadVardenUpdate("S", L"VARDEN"));
+  control::Run({"set", "varden", R"({"supported":true,"serial":"","error":5})"});
+  EXPECT_TRUE(steps.ReplaceVardenUpdate()) << "a broken module is mended";
+  EXPECT_THAT(server.changes, ElementsAre("discarded", "discarded", "installed"));
 }
 
 TEST_F(Acceleration, ItsStateIsThatOfTheDrive) {
