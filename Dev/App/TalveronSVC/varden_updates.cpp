@@ -117,10 +117,10 @@ void VardenUpdates::CheckAndUpdate(IUIManager& uiManager, const std::string& ser
     INotifyUIM& module = *uiManager.GetUIMListener();
     if (module.GetVardenStatus().isInUse) {
       TP_LOG_AS(kName, kModule, Info, "Varden is in use");
-    } else if (!module.DownloadVardenUpdate(serialNumber.c_str(), L"VARDEN")) {
+    } else if (!module.DownloadVardenUpdate(serialNumber.c_str(), L"VARDEN", false)) {
       TP_LOG_AS(kName, kModule, Failure,
                 "Varden update failed due to network error, error code:" << GetTalErrorCode(108));
-    } else if (!module.ReplaceVardenUpdate()) {
+    } else if (!module.ReplaceVardenUpdate(false)) {
       TP_LOG_AS(
           kName, kModule, Failure,
           "Varden update failed to replace with new version, error code:" << GetTalErrorCode(111));

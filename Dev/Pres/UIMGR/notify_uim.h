@@ -26,9 +26,10 @@ class INotifyUIM {
   // The drive acceleration's module is updated in steps, since it must be off meanwhile: download,
   // then install or discard what was downloaded. True: done. While the acceleration is in use,
   // nothing is installed, and the download discarded. All of them wait, the download for the
-  // server.
-  virtual bool DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode) = 0;
-  virtual bool ReplaceVardenUpdate() = 0;
+  // server. What nobody has ordered gets 10 s there, and isn't done while a scan or an update runs.
+  virtual bool DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode,
+                                    bool isOrdered = true) = 0;
+  virtual bool ReplaceVardenUpdate(bool isOrdered = true) = 0;
   virtual bool ForceDeleteVardenUpdate() = 0;
   virtual void WriteVARDENT3Data(std::string serialNumber, std::string targetVersion,
                                  uint8_t state) = 0;
