@@ -289,7 +289,7 @@ TEST_F(Replacing, UnpackedFoldersGoWhateverTheyHold) {
   fs::create_directories(deepest);
   const rlimit fewFiles{256, 256};  // that may be open at once, as on a Mac
   ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &fewFiles), 0);
-  EXPECT_TRUE(RemoveUnpacked(folder));
+  EXPECT_TRUE(RemoveUsedFiles(folder));
   EXPECT_FALSE(fs::exists(folder));
   EXPECT_TRUE(fs::exists(other / "file"));
 }
