@@ -127,6 +127,11 @@ Napi::Value UIBRIDGE::MakeRequest(const Info& info) {
   UIInfo(function, (request.called ? request.called : function) + " Cmd called" +
                        (feature.empty() ? "" : ", Feat::" + feature));
 
+  // Without a port of its own the name is another application's.
+  if (command == "unregisterName" && !served_) {
+    Callback(info[0], request.resource).Call("SUCCESS");
+    return Napi::Boolean::New(info.Env(), true);
+  }
   const Json::Value envelope = Envelope(request, info);
   UIReqInfo waiting;
   waiting.command = toFeature ? command + "::" + feature : command;

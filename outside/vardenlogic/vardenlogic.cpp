@@ -53,7 +53,7 @@ class VardenLogic : public IVARDENLOGIC {
       const auto error = static_cast<uint32_t>(state["error"].asInt());
       model_ = tp_strutils::UTF8ToWide(state["model"].asString());
       serial_ = tp_strutils::UTF8ToWide(state["serial"].asString());
-      if (serial_.empty()) return Answer(0, 4, 2);
+      if (serial_.empty()) return error == 0 ? Answer(0, 4, 2) : Answer(0, 1, error);
       return error == 0 ? Answer(1, 4, 1) : Answer(1, 1, error);
     });
   }

@@ -54,7 +54,7 @@ class PlayedVersions : public IVM {
   void UpdateCoreFunction() override {}
   int PrepareModuleStatus() override { return 1; }
   int ChangeFeatureFile(bool, bool) override { return 2; }
-  int DownloadFeatureFromServer(const wchar_t*, const char*) override { return 2; }
+  int DownloadFeatureFromServer(const wchar_t*, const char*, const Waiting&) override { return 2; }
 
   bool CheckAuthenticationFromConfigFile(const char*, const char*) override { return false; }
   void SetAuthenticationInfo(const char*, const char*) override {}
@@ -109,7 +109,9 @@ class PlayedVersions : public IVM {
   void GetBasicSpecific(AddFeatsForSSD&) override {}
   void GetModelSpecific(const char*, AddFeatsForSSD&, const char*) override {}
   bool IsLanguageUpdated() override { return false; }
-  bool SendU1AndGetV1(const U1_UpdateReqData&, V1_UpdateResData&) override { return false; }
+  bool SendU1AndGetV1(const U1_UpdateReqData&, V1_UpdateResData&, const Waiting&) override {
+    return false;
+  }
   bool SendBannerReq(std::string&) override { return false; }
   bool RequestAndResponse(std::string&, char**) override { return false; }
 };

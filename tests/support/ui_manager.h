@@ -11,8 +11,8 @@ class MockNotifyUIM : public INotifyUIM {
  public:
   MOCK_METHOD(void, SMARTComplete, (), (override));
   MOCK_METHOD(void, UninstallreportComplete, (), (override));
-  MOCK_METHOD(bool, DownloadVardenUpdate, (const char*, const wchar_t*), (override));
-  MOCK_METHOD(bool, ReplaceVardenUpdate, (), (override));
+  MOCK_METHOD(bool, DownloadVardenUpdate, (const char*, const wchar_t*, bool), (override));
+  MOCK_METHOD(bool, ReplaceVardenUpdate, (bool), (override));
   MOCK_METHOD(bool, ForceDeleteVardenUpdate, (), (override));
   MOCK_METHOD(void, WriteVARDENT3Data, (std::string, std::string, uint8_t), (override));
   MOCK_METHOD(VardenStatusInfo, GetVardenStatus, (), (override));

@@ -14,6 +14,7 @@ namespace {
 constexpr wchar_t kModule[] = L"TalSVC";
 constexpr unsigned long kNoProcess = -1;
 constexpr std::chrono::seconds kLook{1};
+constexpr int kLooksWithoutPort = 10;  // while its program lives: a page is loaded anew
 // Longer than ending the interfaces' work ever takes.
 constexpr std::chrono::seconds kPatience{5};
 
@@ -36,6 +37,15 @@ std::vector<unsigned long> Candidates(const std::string& name, unsigned long pro
   return processes;
 }
 
+// When the youngest of them has started; none: none of them lives.
+std::optional<long long> LastStart(const std::vector<unsigned long>& processes) {
+  std::optional<long long> last;
+  for (const unsigned long process : processes) {
+    last = std::max(last, mac::proc_starttime(static_cast<pid_t>(process)));
+  }
+  return last;
+}
+
 }  // namespace
 
 struct Registrations::Interface {
@@ -55,10 +65,11 @@ struct Registrations::Interface {
   }
 
   const std::string name;
-  const unsigned long process;       // perhaps a child's of the same name
-  const mac::CFMessagePortRef port;  // its own; none when it hadn't opened it yet
+  const unsigned long process;         // perhaps a child's of the same name
+  const mac::CFMessagePortRef port;    // its own; none when it hadn't opened it yet
+  std::optional<long long> lastStart;  // its next instance will have started later
   bool registered = true;
-  bool missed = false;  // the watchdog's own: it wasn't there at the last look
+  int missed = 0;  // the watchdog's own: at how many looks in a row it had no port
 };
 
 Registrations::Registrations(F2PMsgCallbackList& subscriptions, Left left)
@@ -69,12 +80,16 @@ Registrations::~Registrations() { End(); }
 bool Registrations::Register(const std::string& name, unsigned long processId) {
   const std::vector<pid_t> running = mac::proc_listpids();
   const std::vector<unsigned long> candidates = Candidates(name, processId);
+  const std::optional<long long> lastStart = LastStart(candidates);
   const mac::CFMessagePortRef port = mac::CFMessagePortCreateRemote(name);
 
   std::unique_lock lock(mutex_);
   while (const InterfacePtr old = Find(name)) {
-    if (!old->HasLeft(running)) return false;
-    Leave(old, lock);
+    if (!old->HasLeft(running)) {
+      old->lastStart = lastStart;  // a second application, which may stay
+      return false;
+    }
+    Leave(old, lock, lastStart && lastStart <= old->lastStart);
   }
   // What the interfaces before this one had started is ended first, or it would end this one's.
   mac::AwaitOther(changed_, lock, kPatience, [this] { return leaving_ == 0; });
@@ -85,7 +100,7 @@ bool Registrations::Register(const std::string& name, unsigned long processId) {
   interfaces_.remove_if([&](const InterfacePtr& one) {  // it has unregistered, and comes back
     return one->process == process && one->name == name;
   });
-  interfaces_.push_back(std::make_shared<Interface>(Interface{name, process, port}));
+  interfaces_.push_back(std::make_shared<Interface>(Interface{name, process, port, lastStart}));
   return true;
 }
 
@@ -170,9 +185,10 @@ void Registrations::Watch() {
       const std::vector<pid_t> running = mac::proc_listpids();
       for (const InterfacePtr& interface : interfaces) {
         const Presence presence = interface->Look(running);
-        const bool missed = presence == Presence::kMissing;
-        if (std::exchange(interface->missed, missed) && missed) gone.push_back(interface);
-        if (presence == Presence::kGone) gone.push_back(interface);
+        interface->missed = presence == Presence::kMissing ? interface->missed + 1 : 0;
+        if (presence == Presence::kGone || interface->missed == kLooksWithoutPort) {
+          gone.push_back(interface);
+        }
       }
     });
     lock.lock();
@@ -180,8 +196,9 @@ void Registrations::Watch() {
   }
 }
 
-// Its registration goes, and no other.
-void Registrations::Leave(const InterfacePtr& interface, std::unique_lock<std::mutex>& lock) {
+// Its registration goes, and no other. `isBack`: the same program registers anew.
+void Registrations::Leave(const InterfacePtr& interface, std::unique_lock<std::mutex>& lock,
+                          bool isBack) {
   const auto known = std::find(interfaces_.begin(), interfaces_.end(), interface);
   if (known == interfaces_.end()) return;  // that has been seen to
   interfaces_.erase(known);
@@ -189,7 +206,7 @@ void Registrations::Leave(const InterfacePtr& interface, std::unique_lock<std::m
   changed_.notify_all();
   if (Find(interface->name)) return;  // the next instance has registered meanwhile
 
-  const bool isLast = !AnyRegistered();
+  const bool isLast = !isBack && !AnyRegistered();
   ++leaving_;
   lock.unlock();
   AtBoundary(kModule, __func__, [&] { left_(interface->name, isLast); });

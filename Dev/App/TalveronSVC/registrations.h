@@ -23,7 +23,8 @@ class F2PMsgCallbackList;
 class Registrations {
  public:
   // Runs when an interface has left. `isLast`: no other one is registered, and what the interfaces
-  // had started is to stop. It may run on any thread, and must not call back here.
+  // had started is to stop; not so when the same program is back, with a page that it has loaded
+  // anew. It may run on any thread, and must not call back here.
   using Left = std::function<void(const std::string& name, bool isLast)>;
   Registrations(F2PMsgCallbackList& subscriptions, Left left);
   ~Registrations();  // as End
@@ -54,7 +55,8 @@ class Registrations {
   bool AnyRegistered() const;
   unsigned long Unwatched(const std::vector<unsigned long>& candidates) const;
   void Watch();
-  void Leave(const InterfacePtr& interface, std::unique_lock<std::mutex>& lock);
+  void Leave(const InterfacePtr& interface, std::unique_lock<std::mutex>& lock,
+             bool isBack = false);
 
   F2PMsgCallbackList& subscriptions_;
   const Left left_;

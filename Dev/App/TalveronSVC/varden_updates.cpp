@@ -115,12 +115,12 @@ void VardenUpdates::CheckAndUpdate(IUIManager& uiManager, const std::string& ser
     if (!isOffered) return TP_LOG_AS(kName, kModule, Info, "Varden Update Not Available!");
 
     INotifyUIM& module = *uiManager.GetUIMListener();
-    if (module.GetVardenStatus().IsInUse()) {
+    if (module.GetVardenStatus().isInUse) {
       TP_LOG_AS(kName, kModule, Info, "Varden is in use");
-    } else if (!module.DownloadVardenUpdate(serialNumber.c_str(), L"VARDEN")) {
+    } else if (!module.DownloadVardenUpdate(serialNumber.c_str(), L"VARDEN", false)) {
       TP_LOG_AS(kName, kModule, Failure,
                 "Varden update failed due to network error, error code:" << GetTalErrorCode(108));
-    } else if (!module.ReplaceVardenUpdate()) {
+    } else if (!module.ReplaceVardenUpdate(false)) {
       TP_LOG_AS(
           kName, kModule, Failure,
           "Varden update failed to replace with new version, error code:" << GetTalErrorCode(111));

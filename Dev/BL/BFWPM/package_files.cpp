@@ -26,7 +26,7 @@ CPLProcessInfo UnzipProcess(const std::wstring& archive, const std::wstring& fol
   return unzip;
 }
 
-bool RemoveUnpacked(const fs::path& path) {
+bool RemoveUsedFiles(const fs::path& path) {
   return AtBoundary(L"BFWPM", __func__, false, [&] {
     // Folders before what they hold. One at a time is open, however deep they lie.
     std::vector<std::string> all = {path};

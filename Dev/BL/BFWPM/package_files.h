@@ -47,7 +47,7 @@ CPLProcessInfo UnzipProcess(const std::wstring& archive, const std::wstring& fol
 
 // Removes a file, or a folder with all that it holds, whatever rights an archive has given them.
 // Links are removed, never followed. False: something stays.
-bool RemoveUnpacked(const ghc::filesystem::path& path);
+bool RemoveUsedFiles(const ghc::filesystem::path& path);
 
 // A link in an unpacked package would lead what is written there later out of its folder.
 bool HoldsLink(const ghc::filesystem::path& folder);

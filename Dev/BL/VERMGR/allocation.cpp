@@ -102,7 +102,7 @@ bool FunctionManager::CheckRollbackModuleBeforeFirstScan() {
     const bool whole = FileReplacement::RollbackAll(LibrariesFolder());
     for (const fs::path& entry : EntriesOf(LibrariesFolder())) {
       const std::string name = entry.filename();
-      if (name.find(kStagingMark) != std::string::npos || name == kArchives) RemoveUnpacked(entry);
+      if (name.find(kStagingMark) != std::string::npos || name == kArchives) RemoveUsedFiles(entry);
     }
     return whole;
   });
@@ -114,7 +114,7 @@ bool FunctionManager::CheckRollbackFWModuleBeforeFirstScan() {
     bool whole = true;
     for (const fs::path& entry : EntriesOf(UserDataFolder())) {
       if (entry.filename().string().find(kStagingMark) != std::string::npos)
-        whole = RemoveUnpacked(entry) && whole;
+        whole = RemoveUsedFiles(entry) && whole;
     }
     return whole;
   });

@@ -29,7 +29,7 @@ bool DirOpHelper::CreateDir(const std::wstring& path) {
 
 void DirOpHelper::Release() {
   for (const std::wstring& folder : folders_) {
-    if (!RemoveUnpacked(OSAL::SystemUtilsImplMac::MakeNativePath(folder)))
+    if (!RemoveUsedFiles(OSAL::SystemUtilsImplMac::MakeNativePath(folder)))
       TP_LOG(L"VERMGR", Failure, L"Failed to delete the directory, path: " << folder);
   }
   folders_.clear();

@@ -43,11 +43,12 @@ int Downloads::PrepareModuleStatus() {
   return done ? 1 : 2;
 }
 
-int Downloads::DownloadFeatureFromServer(const std::wstring& url, const std::string& digest) {
+int Downloads::DownloadFeatureFromServer(const std::wstring& url, const std::string& digest,
+                                         const Waiting& waiting) {
   TP_LOG(L"VERMGR", Info, L"Begin download feature from server");
   Module module;
   const eFM_Err result = versions_.functions().FunctionDownloadAndUnzipExecute(
-      url, digest, module.folder, module.name, versions_.AtMost(kUpdate));
+      url, digest, module.folder, module.name, waiting);
   SetDetail(result);
   Set(downloaded_, module);
   TP_LOG(L"VERMGR", Info, L"End download feature from server");
@@ -172,7 +173,7 @@ int Downloads::GetV1FromServer() {
   request.latestVersion = versions_.GetSecondAnswer().installer.version;
   V1_UpdateResData answer;
   const WipeAtEnd wipe(answer.packageKey);
-  if (!versions_.SendU1AndGetV1(request, answer)) {
+  if (!versions_.SendU1AndGetV1(request, answer, versions_.AtMost(kUpdate))) {
     TP_LOG(L"VERMGR", Failure, L"Failed to get further update info");
     return 2;
   }

@@ -18,7 +18,8 @@ class Downloads {
   explicit Downloads(VersionManager& versions);
 
   int PrepareModuleStatus();
-  int DownloadFeatureFromServer(const std::wstring& url, const std::string& digest);
+  int DownloadFeatureFromServer(const std::wstring& url, const std::string& digest,
+                                const Waiting& waiting);
   int ChangeFeatureFile(bool releaseOnly);
   void SetUpdateStatusComplete();
   void DownloadAIMFromServer(const Waiting& waiting);

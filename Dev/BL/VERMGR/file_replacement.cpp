@@ -93,7 +93,7 @@ eFM_Err FileReplacement::Run(const fs::path& staged, std::vector<fs::path> files
     });
   }
   if (result != kDone) RollbackOldFiles();
-  RemoveUnpacked(aside_);
+  RemoveUsedFiles(aside_);
   return result;
 }
 
@@ -131,7 +131,7 @@ bool FileReplacement::Begin(const std::vector<fs::path>& files) const {
   std::string list;
   for (const fs::path& path : added) list += path.string() + '\0';
 
-  RemoveUnpacked(aside_);
+  RemoveUsedFiles(aside_);
   return MakeFolder("FunctionAllocateExecute", "Failed to create the dir", aside_) &&
          ReplaceFile(aside_ / kNewFiles, list) &&
          Move("BackupOldFiles", "Failed to move the file", aside_, backup_);
@@ -205,7 +205,7 @@ bool FileReplacement::RollbackOldFiles() const {
       whole = MakeFolder(kFunction, "Failed to create the folder", place.parent_path()) &&
               Move(kFunction, "Failed to move the files", backup_ / file, place) && whole;
     }
-    return whole && RemoveUnpacked(backup_);
+    return whole && RemoveUsedFiles(backup_);
   });
 }
 

@@ -136,7 +136,7 @@ eFM_Err FunctionManager::FetchModule(const std::wstring& url, const std::string&
   {
     const auto lock = FileOperations();
     // What lies there would be installed, too.
-    if (!RemoveUnpacked(staging) || !directories_.CreateDir(UTF8ToWide(staging)))
+    if (!RemoveUsedFiles(staging) || !directories_.CreateDir(UTF8ToWide(staging)))
       return NO_STAGING_FOLDER;
     if (!directories_.CreateDir(UTF8ToWide(archives))) return NO_ARCHIVE_FOLDER;
   }
@@ -158,7 +158,7 @@ eFM_Err FunctionManager::FirmwareDownloadAndUnzipExecute(const std::wstring& url
   const fs::path folder = UserDataFolder() / (std::string("Firmware") + kStagingMark);
   std::error_code failed;
   // An old package could be taken for the new one.
-  if (!RemoveUnpacked(folder)) return OLD_ARCHIVE_STAYS;
+  if (!RemoveUsedFiles(folder)) return OLD_ARCHIVE_STAYS;
   fs::create_directory(folder, failed);
   if (failed) {
     TP_LOG(L"VERMGR", Failure,
@@ -169,7 +169,7 @@ eFM_Err FunctionManager::FirmwareDownloadAndUnzipExecute(const std::wstring& url
   const eFM_Err result = AtBoundary(L"VERMGR", __func__, UNEXPECTED, [&] {
     return FetchFirmware(url, digest, folder, package, waiting);
   });
-  if (result != kDone) RemoveUnpacked(folder);
+  if (result != kDone) RemoveUsedFiles(folder);
   return result;
 }
 
@@ -232,7 +232,7 @@ eFM_Err FunctionManager::DownloadAndValidateZipFile(const std::wstring& url,
   }
   const eFM_Err result = FetchImage(url, digest, image, waiting);
   if (result == kDone) return kDone;
-  RemoveUnpacked(images);
+  RemoveUsedFiles(images);
   TP_LOG(L"VERMGR", Failure, L"returning fail to download");
   return result;
 }

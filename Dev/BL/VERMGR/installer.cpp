@@ -26,7 +26,7 @@ fs::path InstallerFolder() { return UserDataFolder() / "Site Link"; }
 
 // Whatever lies there is checked together with the next installer, and could refuse it for good.
 void ClearInstallerFolder() {
-  RemoveUnpacked(InstallerFolder());
+  RemoveUsedFiles(InstallerFolder());
   std::error_code failed;
   fs::create_directory(InstallerFolder(), failed);
   if (failed)

@@ -68,9 +68,11 @@ int VersionManager::PrepareModuleStatus() {
 void VersionManager::DownloadAIMFromServer() {
   AtBoundary(kModule, __func__, [&] { downloads_.DownloadAIMFromServer(AtMost(kScanExchange)); });
 }
-int VersionManager::DownloadFeatureFromServer(const wchar_t* url, const char* hash) {
-  return AtBoundary(kModule, __func__, 2,
-                    [&] { return downloads_.DownloadFeatureFromServer(url, hash); });
+int VersionManager::DownloadFeatureFromServer(const wchar_t* url, const char* hash,
+                                              const Waiting& waiting) {
+  return AtBoundary(kModule, __func__, 2, [&] {
+    return downloads_.DownloadFeatureFromServer(url, hash, AtMost(waiting.Left()));
+  });
 }
 int VersionManager::ChangeFeatureFile(bool, bool releaseOnly) {
   return AtBoundary(kModule, __func__, 2,

@@ -28,8 +28,6 @@ class VersionManager : public IVM {
   FunctionManager& functions() { return functions_; }
   const R2& GetSecondAnswer() const;
   bool Report(const _T3DataSet& result);  // true: the server has it
-  bool SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateResData& answer,
-                      const Waiting& waiting);
   // This long, or until the stop flag is set.
   Waiting AtMost(Waiting::Milliseconds limit) const { return Waiting(limit, stop_); }
 
@@ -94,7 +92,8 @@ class VersionManager : public IVM {
   int ParseJsonR1() override;
   int ParseJsonR2() override;
   int ChangeFeatureFile(bool backup, bool releaseOnly) override;
-  int DownloadFeatureFromServer(const wchar_t* url, const char* hash) override;
+  int DownloadFeatureFromServer(const wchar_t* url, const char* hash,
+                                const Waiting& waiting) override;
   int DownloadTalveronFromServer() override;
   int TalveronValidateHash() override;
   int TalveronUnZip() override;
@@ -133,7 +132,8 @@ class VersionManager : public IVM {
   void GetModelSpecific(const char* serialNumber, AddFeatsForSSD& record,
                         const char* model) override;
   bool IsLanguageUpdated() override;
-  bool SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateResData& answer) override;
+  bool SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateResData& answer,
+                      const Waiting& waiting) override;
   bool SendBannerReq(std::string& answer) override;
   bool RequestAndResponse(std::string& request, char** answer) override;
 

@@ -10,11 +10,11 @@ namespace fs = ghc::filesystem;
 
 namespace {
 
-constexpr uintmax_t kMost = 64 << 20;  // bytes
+constexpr uintmax_t kMost = 512 << 20;  // bytes
 
 // 0 for signed files. Small ones count for more than they hold: each takes its time.
 uintmax_t UnsignedSize(const fs::path& file) {
-  constexpr uintmax_t kLeast = 64 << 10;
+  constexpr uintmax_t kLeast = 16 << 10;
   return MayBeUnsigned(file) ? std::max(fs::file_size(file), kLeast) : 0;
 }
 

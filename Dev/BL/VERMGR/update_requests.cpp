@@ -19,14 +19,10 @@ constexpr auto kExchange = 2min;
 
 }  // namespace
 
-bool VersionManager::SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateResData& answer) {
-  return SendU1AndGetV1(request, answer, AtMost(kTries * kExchange));
-}
-
 bool VersionManager::SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateResData& answer,
                                     const Waiting& waiting) {
   return AtBoundary(kModule, __func__, false, [&] {
-    std::string text = AskForUpdate(request, waiting);
+    std::string text = AskForUpdate(request, AtMost(waiting.Left()));
     const WipeAtEnd wipe(text);  // it holds the package's key
     V1 updates;
     if (!updates.Parse(text) || updates.updates.size() != 1) return false;

@@ -21,6 +21,7 @@
 #include <string>
 #include <vector>
 
+#include "Dev/BL/SRVCOMM/waiting.h"
 #include "Dev/BL/VERMGR/notices_and_links.h"
 #include "Dev/BL/VERMGR/update_messages.h"
 
@@ -148,7 +149,9 @@ class IVM {
   // Modules: what was downloaded last is installed, or with `releaseOnly` deleted. Whatever
   // `backup` says, the old files are kept until all is done. 1 done, 2 failed.
   virtual int ChangeFeatureFile(bool backup, bool releaseOnly) = 0;
-  virtual int DownloadFeatureFromServer(const wchar_t* url, const char* hash) = 0;
+  virtual int DownloadFeatureFromServer(
+      const wchar_t* url, const char* hash,
+      const Waiting& waiting = Waiting(std::chrono::hours(1))) = 0;
 
   // The steps of an application update. Each answers 1 when it is done.
   virtual int DownloadTalveronFromServer() = 0;
@@ -211,7 +214,8 @@ class IVM {
 
   virtual bool IsLanguageUpdated() = 0;  // by the last UpdateCoreFunction
 
-  virtual bool SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateResData& answer) = 0;
+  virtual bool SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateResData& answer,
+                              const Waiting& waiting = Waiting(std::chrono::hours(1))) = 0;
   virtual bool SendBannerReq(std::string& answer) = 0;
   // Any other message. The answer is freed with delete[].
   virtual bool RequestAndResponse(std::string& request, char** answer) = 0;

@@ -82,7 +82,8 @@ bool _IsValidBannerResp(const std::string& answer) {
 bool IsBannerNeedToUpdate(const BannerInfo& info) {
   const std::lock_guard lock(shown);
   BannerInfo old;
-  return !BannerFolder::Shown().LoadBannersInfoFile(old) || !(info == old);
+  return !BannerFolder::Shown().LoadBannersInfoFile(old) || !(info == old) ||
+         GetSavedBanners().empty();
 }
 
 class Banner : public IBanner {

@@ -10,6 +10,8 @@
 namespace {
 
 constexpr unsigned kNoFeature = 255;
+constexpr std::chrono::hours kOrdered{1};
+constexpr std::chrono::seconds kNotOrdered{10};
 
 }  // namespace
 
@@ -44,8 +46,11 @@ bool DriveAcceleration::FindModule(const std::wstring& serialNumber, const std::
   return true;
 }
 
-bool DriveAcceleration::DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode) {
-  std::lock_guard gate(state_.updateGate);
+bool DriveAcceleration::DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode,
+                                             bool isOrdered) {
+  const auto turn = Turn(isOrdered);
+  if (!turn) return false;
+  const Waiting waiting(isOrdered ? kOrdered : kNotOrdered);
   downloadedBy_.reset();
   U1_UpdateReqData request;
   if (!FindModule(tp_strutils::MBToWide(serialNumber), tp_strutils::WideToMB(featureCode), request))
@@ -54,7 +59,7 @@ bool DriveAcceleration::DownloadVardenUpdate(const char* serialNumber, const wch
   versions->GetTalveronCurrentVersion(request.talveronVersion);
   V1_UpdateResData answer;
   const WipeAtEnd wipe(answer.packageKey);
-  if (!versions->SendU1AndGetV1(request, answer)) {
+  if (!versions->SendU1AndGetV1(request, answer, waiting)) {
     TP_LOG(L"UIMGR", Failure, L"Failed to get further update info");
     return false;
   }
@@ -64,7 +69,7 @@ bool DriveAcceleration::DownloadVardenUpdate(const char* serialNumber, const wch
     return false;
   }
   const std::wstring url = tp_strutils::UTF8ToWide(answer.url);
-  if (versions->DownloadFeatureFromServer(url.c_str(), answer.hash.c_str()) != 1) {
+  if (versions->DownloadFeatureFromServer(url.c_str(), answer.hash.c_str(), waiting) != 1) {
     TP_LOG(L"UIMGR", Failure, L"Module download failed");
     return false;
   }
@@ -74,17 +79,24 @@ bool DriveAcceleration::DownloadVardenUpdate(const char* serialNumber, const wch
   return true;
 }
 
+// None: a scan or an update runs, and only what was ordered waits for it.
+std::unique_lock<UpdateGate> DriveAcceleration::Turn(bool isOrdered) {
+  return isOrdered ? std::unique_lock(state_.updateGate)
+                   : std::unique_lock(state_.updateGate, std::try_to_lock);
+}
+
 // Null: there is nothing to install or discard any more.
 std::shared_ptr<IVM> DriveAcceleration::TakeDownload() {
   std::shared_ptr<IVM> versions = std::exchange(downloadedBy_, nullptr);
   return moduleUpdates_ == state_.moduleUpdates ? versions : nullptr;
 }
 
-bool DriveAcceleration::ReplaceVardenUpdate() {
-  std::lock_guard gate(state_.updateGate);
+bool DriveAcceleration::ReplaceVardenUpdate(bool isOrdered) {
+  const auto turn = Turn(isOrdered);
+  if (!turn) return false;
   const std::shared_ptr<IVM> versions = TakeDownload();
   // Whoever has found it off may have waited for the download since.
-  const bool isInUse = GetVardenStatus().IsInUse();
+  const bool isInUse = GetVardenStatus().isInUse;
   if (versions && isInUse) versions->ChangeFeatureFile(true, true);
   if (!versions || isInUse || versions->ChangeFeatureFile(true, false) != 1) {
     TP_LOG(L"UIMGR", Failure, L"Module install failed");
@@ -114,5 +126,6 @@ void DriveAcceleration::WriteVARDENT3Data(std::string serialNumber, std::string 
 VardenStatusInfo DriveAcceleration::GetVardenStatus() {
   const auto acceleration = LoadAcceleration(L"UIMGR", "_GetVardenStatus");
   const AccelerationStatus status = StatusOf(acceleration.get());
-  return {static_cast<int32_t>(status.state), status.serialNumber, status.error};
+  return {static_cast<int32_t>(status.state), status.serialNumber, status.error,
+          acceleration && acceleration->QueryStatus() == 1};
 }

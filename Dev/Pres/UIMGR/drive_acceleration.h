@@ -16,8 +16,8 @@ class DriveAcceleration {
  public:
   explicit DriveAcceleration(UIMgrState& state) : state_(state) {}
 
-  bool DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode);
-  bool ReplaceVardenUpdate();
+  bool DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode, bool isOrdered);
+  bool ReplaceVardenUpdate(bool isOrdered);
   bool ForceDeleteVardenUpdate();
   void WriteVARDENT3Data(std::string serialNumber, std::string targetVersion, uint8_t state);
   void End() { downloadedBy_.reset(); }
@@ -26,6 +26,7 @@ class DriveAcceleration {
  private:
   bool FindModule(const std::wstring& serialNumber, const std::string& featureCode,
                   U1_UpdateReqData& request);
+  std::unique_lock<UpdateGate> Turn(bool isOrdered);
   std::shared_ptr<IVM> TakeDownload();
 
   UIMgrState& state_;

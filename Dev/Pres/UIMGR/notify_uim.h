@@ -8,15 +8,13 @@
 
 // The state of the drive acceleration.
 struct VardenStatusInfo {
-  static constexpr int32_t kUnclear = 0;  // it answers nothing that is known
-  static constexpr int32_t kActive = 4;   // on a drive of this computer
+  static constexpr int32_t kActive = 4;  // on a drive of this computer
 
-  int32_t status = kUnclear;
+  int32_t status = 0;
   std::string serialNumber;  // of that drive
   uint32_t detail = 0;       // the outside library's own code
-
   // Its module must not be replaced then. It may be on with an error that nobody knows.
-  bool IsInUse() const { return status == kUnclear || !serialNumber.empty(); }
+  bool isInUse = false;
 };
 
 // Any thread may call, but from the first scan's end on.
@@ -28,9 +26,10 @@ class INotifyUIM {
   // The drive acceleration's module is updated in steps, since it must be off meanwhile: download,
   // then install or discard what was downloaded. True: done. While the acceleration is in use,
   // nothing is installed, and the download discarded. All of them wait, the download for the
-  // server.
-  virtual bool DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode) = 0;
-  virtual bool ReplaceVardenUpdate() = 0;
+  // server. What nobody has ordered gets 10 s there, and isn't done while a scan or an update runs.
+  virtual bool DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode,
+                                    bool isOrdered = true) = 0;
+  virtual bool ReplaceVardenUpdate(bool isOrdered = true) = 0;
   virtual bool ForceDeleteVardenUpdate() = 0;
   virtual void WriteVARDENT3Data(std::string serialNumber, std::string targetVersion,
                                  uint8_t state) = 0;

@@ -70,13 +70,13 @@ void UIMgr::Notification::SMARTComplete() { owner_.telemetry.UpdateSmartData(); 
 
 void UIMgr::Notification::UninstallreportComplete() { owner_.telemetry.UninstallreportComplete(); }
 
-bool UIMgr::Notification::DownloadVardenUpdate(const char* serialNumber,
-                                               const wchar_t* featureCode) {
-  return owner_.acceleration.DownloadVardenUpdate(serialNumber, featureCode);
+bool UIMgr::Notification::DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode,
+                                               bool isOrdered) {
+  return owner_.acceleration.DownloadVardenUpdate(serialNumber, featureCode, isOrdered);
 }
 
-bool UIMgr::Notification::ReplaceVardenUpdate() {
-  return owner_.acceleration.ReplaceVardenUpdate();
+bool UIMgr::Notification::ReplaceVardenUpdate(bool isOrdered) {
+  return owner_.acceleration.ReplaceVardenUpdate(isOrdered);
 }
 
 bool UIMgr::Notification::ForceDeleteVardenUpdate() {

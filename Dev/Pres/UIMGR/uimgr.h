@@ -45,8 +45,9 @@ class UIMgr : public IUIManager {
 
     void SMARTComplete() override;
     void UninstallreportComplete() override;
-    bool DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode) override;
-    bool ReplaceVardenUpdate() override;
+    bool DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode,
+                              bool isOrdered) override;
+    bool ReplaceVardenUpdate(bool isOrdered) override;
     bool ForceDeleteVardenUpdate() override;
     void WriteVARDENT3Data(std::string serialNumber, std::string targetVersion,
                            uint8_t state) override;

@@ -86,6 +86,30 @@ TEST_F(DiskInfo, TellsWhetherAnNvmeDriveHasItsDriver) {
   }
 }
 
+TEST_F(DiskInfo, OffersWhatThereIsForTheKindOfDrive) {
+  const struct {
+    eDIM_IntfType type;
+    bool fullScan, selfTest;
+  } cases[] = {
+      {DIM_SATA, true, true},
+      {DIM_NVME, false, false},
+      {DIM_USB_SATA, true, true},
+      {DIM_USB_NVME, true, false},
+      {DIM_USB_FLASH_DRIVE, false, false},
+      {DIM_SD_CARD_SD_HOST, false, false},
+  };
+  for (const auto& c : cases) {
+    PlayedDrive drive;
+    drive.type = c.type;
+    host.disks.drives = {drive};
+    const Json::Value offered = Of(0)["SCAN_SUPPORTED_LIST"];
+    EXPECT_EQ(offered["SHORT_SCAN_SUPPORTED"], true) << c.type;
+    EXPECT_EQ(offered["FULL_SCAN_SUPPORTED"], c.fullScan) << c.type;
+    EXPECT_EQ(offered["SHORT_SMART_SELF_TEST_SUPPORTED"], c.selfTest) << c.type;
+    EXPECT_EQ(offered["EXTENDED_SMART_SELF_TEST_SUPPORTED"], c.selfTest) << c.type;
+  }
+}
+
 TEST_F(DiskInfo, KnowsNothingOfADriveThatIsntThere) {
   const Json::Value info = Of(3);
   EXPECT_EQ(info["DISK_INDEX"], 255);

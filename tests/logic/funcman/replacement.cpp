@@ -258,24 +258,24 @@ TEST_F(Replacing, UnsignedFilesHaveLittleRoom) {
     std::error_code missing;
     return fs::file_size(libraries_ / file, missing) >> 20;
   };
-  EXPECT_EQ(install("a.png", 40), kDone);
+  EXPECT_EQ(install("a.png", 320), kDone);
   Copy(new_, staged_);
-  EXPECT_EQ(install("b.png", 30), kDone);
+  EXPECT_EQ(install("b.png", 240), kDone);
   EXPECT_EQ(mac::CodeVersion(libraries_ / "libmod.dylib"), "2.0.0");
   EXPECT_FALSE(fs::exists(libraries_ / "b.png"));
-  EXPECT_EQ(install("b.png", 30), NO_STAGED_FILES);
-  EXPECT_EQ(install("Resources/Feature/b.png", 30), NO_STAGED_FILES);
-  EXPECT_EQ(install("b.png", 20), kDone);
-  EXPECT_EQ(install("a.png", 45), NO_STAGED_FILES);
-  EXPECT_EQ(install("a.png", 43), kDone);
-  EXPECT_EQ(size("a.png") + size("b.png"), 63u);
+  EXPECT_EQ(install("b.png", 240), NO_STAGED_FILES);
+  EXPECT_EQ(install("Resources/Feature/b.png", 240), NO_STAGED_FILES);
+  EXPECT_EQ(install("b.png", 160), kDone);
+  EXPECT_EQ(install("a.png", 353), NO_STAGED_FILES);
+  EXPECT_EQ(install("a.png", 351), kDone);
+  EXPECT_EQ(size("a.png") + size("b.png"), 511u);
 
   StartAgain();
   const size_t before = EntriesOf(libraries_).size();
-  for (int i = 0; i < 20; ++i) Write(staged_ / ("empty" + std::to_string(i) + ".txt"), "");
+  for (int i = 0; i < 64; ++i) Write(staged_ / ("empty" + std::to_string(i) + ".txt"), "");
   EXPECT_EQ(Install(), kDone);
   StartAgain();
-  EXPECT_LT(EntriesOf(libraries_).size(), before + 20) << "each takes its time";
+  EXPECT_LT(EntriesOf(libraries_).size(), before + 64) << "each takes its time";
 }
 
 // Also those of an archive that was refused.
@@ -289,7 +289,7 @@ TEST_F(Replacing, UnpackedFoldersGoWhateverTheyHold) {
   fs::create_directories(deepest);
   const rlimit fewFiles{256, 256};  // that may be open at once, as on a Mac
   ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &fewFiles), 0);
-  EXPECT_TRUE(RemoveUnpacked(folder));
+  EXPECT_TRUE(RemoveUsedFiles(folder));
   EXPECT_FALSE(fs::exists(folder));
   EXPECT_TRUE(fs::exists(other / "file"));
 }

@@ -189,6 +189,10 @@ TEST_F(Roads, NoDownloadOutlastsItsTimeOrTheService) {
   std::atomic<bool> stop{false};
   const Owned<IVM> versions = Versions();
   versions->SetStopFlag(&stop);
+  EXPECT_EQ(
+      versions->DownloadFeatureFromServer(offer.url.c_str(), offer.digest.c_str(), Waiting(100ms)),
+      2);
+  EXPECT_EQ(Tries(), 1u);
   auto running = std::async(std::launch::async, [&] {
     return versions->DownloadFeatureFromServer(offer.url.c_str(), offer.digest.c_str());
   });

@@ -32,6 +32,8 @@ TEST_F(UpdateRequests, AskUntilTheServerAnswers) {
   server_.answer = nullptr;
   EXPECT_FALSE(versions_->SendU1AndGetV1({}, answer));
   EXPECT_EQ(server_.Requests().size(), 10u);
+  EXPECT_FALSE(versions_->SendU1AndGetV1({}, answer, Waiting(Waiting::Milliseconds(0))));
+  EXPECT_EQ(server_.Requests().size(), 10u) << "its time is over";
 }
 
 TEST_F(UpdateRequests, AnOddAnswerIsNone) {

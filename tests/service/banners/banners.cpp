@@ -203,12 +203,18 @@ TEST_F(Banners, WhoeverLooksWhileAListIsReplacedSeesAWholeOne) {
 
 TEST_F(Banners, ADamagedPictureBringsTheBuiltInOnesBack) {
   Update(Answer("-a"));
-  for (const auto& file : fs::directory_iterator(folder / "Banner")) {
-    if (ReadWholeFile(file) == Picture("p2", "-a")) ReplaceFile(file, "p2-x");
-  }
+  const auto damage = [&] {
+    for (const auto& file : fs::directory_iterator(folder / "Banner")) {
+      if (ReadWholeFile(file) == Picture("p2", "-a")) ReplaceFile(file, "p2-x");
+    }
+  };
+  damage();
   EXPECT_EQ(Shown(), "built-in");
   Update(Answer("-a"));
   EXPECT_EQ(Shown(), "-a");
+  damage();
+  Update(Answer("-a"));
+  EXPECT_EQ(Shown(), "-a") << "though nobody has looked meanwhile";
 }
 
 // The calls of each kind, one after the other.

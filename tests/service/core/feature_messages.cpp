@@ -178,7 +178,7 @@ TEST(DriveAcceleration, IsSwitchedOffBeforeItsModuleIsReplaced) {
   MockNotifyUIM& module = uiManager.listener;
   ON_CALL(uiManager, GetFeatureList).WillByDefault(SetArgReferee<0>(Offer()));
   ON_CALL(module, GetVardenStatus).WillByDefault(Return(VardenStatusInfo{4, "SN", 0}));
-  EXPECT_CALL(module, DownloadVardenUpdate(StrEq("SN"), StrEq(L"VARDEN")))
+  EXPECT_CALL(module, DownloadVardenUpdate(StrEq("SN"), StrEq(L"VARDEN"), true))
       .WillOnce(Return(false))
       .WillOnce([](auto...) -> bool { throw std::runtime_error("odd answer"); })
       .WillRepeatedly(Return(true));
@@ -241,12 +241,12 @@ TEST(DriveAcceleration, TheOptimisationGoesOnAfterEachCheck) {
       .WillOnce(Return())
       .WillRepeatedly(SetArgReferee<0>(Offer()));
   EXPECT_CALL(uiManager.listener, GetVardenStatus)
-      .WillOnce(Return(VardenStatusInfo{4, "SN", 0}))  // its module must stay
+      .WillOnce(Return(VardenStatusInfo{4, "SN", 0, true}))  // its module must stay
       .WillRepeatedly(Return(VardenStatusInfo{2, "", 0}));
-  EXPECT_CALL(uiManager.listener, DownloadVardenUpdate(StrEq("SN"), StrEq(L"VARDEN")))
+  EXPECT_CALL(uiManager.listener, DownloadVardenUpdate(StrEq("SN"), StrEq(L"VARDEN"), false))
       .WillOnce(Return(true))
       .WillOnce([](auto...) -> bool { throw std::runtime_error("no server"); });
-  EXPECT_CALL(uiManager.listener, ReplaceVardenUpdate).WillOnce(Return(true));
+  EXPECT_CALL(uiManager.listener, ReplaceVardenUpdate(false)).WillOnce(Return(true));
   EXPECT_CALL(uiManager, SendP2FMessage(StrEq(kOptimisation), StrEq("{\"PO_CMD_TYPE\":17}\n")))
       .Times(4)
       .WillRepeatedly([&](auto...) {

@@ -31,9 +31,11 @@ void End(pid_t program) { kill(program, SIGKILL); }
 struct Service {
   control::TestMachine machine;
   F2PMsgCallbackList subscriptions;
-  std::atomic<int> allLeft = 0;
-  Registrations registrations{subscriptions,
-                              [this](const std::string&, bool isLast) { allLeft += isLast; }};
+  std::atomic<int> left = 0, allLeft = 0;
+  Registrations registrations{subscriptions, [this](const std::string&, bool isLast) {
+                                ++left;
+                                allLeft += isLast;
+                              }};
 };
 
 }  // namespace
@@ -121,6 +123,7 @@ TEST(Registrations, AnInterfaceIsThereAsLongAsItsPort) {
   // It crashes, and the next instance is there at once, whoever lives; then nobody comes.
   for (int crash = 1; crash <= 2; ++crash) {
     port.reset();
+    Program("OrvendaTalveron");
     port = std::make_unique<InterfacePort>("TalUI");
     EXPECT_TRUE(registrations.Register("TalUI", kNoProcess));
     EXPECT_EQ(service.allLeft, crash);
@@ -128,6 +131,25 @@ TEST(Registrations, AnInterfaceIsThereAsLongAsItsPort) {
   port.reset();
   EXPECT_TRUE(Await([&] { return service.allLeft == 3; }));
   EXPECT_THAT(registrations.Names(), IsEmpty());
+}
+
+TEST(Registrations, APageThatIsLoadedAnewEndsNoWork) {
+  Service service;
+  Registrations& registrations = service.registrations;
+  control::SetClockSpeed(20);
+  Program("OrvendaTalveron");
+  auto port = std::make_unique<InterfacePort>("TalUI");
+  ASSERT_TRUE(registrations.Register("TalUI", kNoProcess));
+  Program("OrvendaTalveron");
+  EXPECT_FALSE(registrations.Register("TalUI", kNoProcess)) << "a second application";
+  for (int load = 1; load <= 3; ++load) {
+    port.reset();
+    mac::Sleep(5s);
+    port = std::make_unique<InterfacePort>("TalUI");
+    EXPECT_TRUE(registrations.Register("TalUI", kNoProcess));
+    EXPECT_EQ(service.left, load) << "the earlier page's mark goes";
+  }
+  EXPECT_EQ(service.allLeft, 0);
 }
 
 TEST(Registrations, NobodyHoldsUpTheEnd) {

@@ -4,7 +4,7 @@ const assert = require('node:assert/strict');
 const fs = require('node:fs');
 const path = require('node:path');
 const {test} = require('node:test');
-const {UIBRIDGE, folder} = require('../../support/node/mac.js');
+const {UIBRIDGE, ask, folder} = require('../../support/node/mac.js');
 
 const bridge = new UIBRIDGE();
 const logs = path.join(folder, 'Log');
@@ -35,6 +35,15 @@ test('methods are logged by their own names', () => {
     ['LoadAllWidgetInfo', 'loadAllWidgetInfo Cmd called'],
     ['GetDashboardHistoryStatus', 'GetDashboardHistoryStatus Cmd called'],
   ]);
+});
+
+test('a request that could not be sent keeps its secrets', async () => {
+  bridge.startUIMGRMessageServer('TalUI', () => {});
+  await ask(bridge, 'pushMessage', '{FB16429C-68FC-4D1C-9CF1-9A5FA7EB45EB}', '{"PWD":"secret"}');
+  bridge.stopUIMGRMessageServer(() => {});
+  const log = lines(files()[0]).join();
+  assert.match(log, /failed to send CMD::featCMD::PO/);
+  assert.doesNotMatch(log, /secret/);
 });
 
 test('a full file is followed by another, and the older ones go', () => {

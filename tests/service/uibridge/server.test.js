@@ -36,6 +36,21 @@ test('a taken name is tried again by the next start', async () => {
   await ask(bridge, 'stopUIMGRMessageServer');
 });
 
+test('a second application leaves the first one its name', async () => {
+  const sent = [];
+  serve('TalSVC', text => sent.push(JSON.parse(text).cmd));
+  serve('TalUI');
+  const bridge = new UIBRIDGE();
+  bridge.startUIMGRMessageServer('TalUI', () => assert.fail('it has no port'));
+  assert.equal(await ask(bridge, 'unRegisterService'), 'SUCCESS');
+  await ask(bridge, 'refresh');
+  await until(() => sent.length > 0);
+  assert.deepEqual(sent, ['refresh']);
+  await ask(bridge, 'stopUIMGRMessageServer');
+  close('TalUI');
+  close('TalSVC');
+});
+
 test('starts and stops at any distance lose no callback', async () => {
   serve('TalSVC');
   const calls = [];

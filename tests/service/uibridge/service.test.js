@@ -1,6 +1,8 @@
 // The bridge with the service itself, which launchd starts from the installed application.
 'use strict';
 const assert = require('node:assert/strict');
+const {spawn} = require('node:child_process');
+const {once} = require('node:events');
 const fs = require('node:fs');
 const path = require('node:path');
 const {test} = require('node:test');
@@ -47,6 +49,28 @@ test('a feature gets its command, and its result comes back', async () => {
   const command = JSON.stringify({push: [feature, 'done', true]});
   assert.equal(await ask(bridge, 'pushMessage', feature, command), 'Ok');
   assert.deepEqual(await next('featCMD_Result'), {GUID: feature, msg: 'done'});
+});
+
+test('neither a page that is loaded anew nor a second application ends what runs', async () => {
+  for (let load = 0; load < 3; ++load) {
+    await ask(bridge, 'stopUIMGRMessageServer');
+    bridge.startUIMGRMessageServer('TalUI', text => heard.push(JSON.parse(text)));
+    await register();
+  }
+  const second = spawn(process.execPath, ['-e', `
+    const {UIBRIDGE} = require(process.argv[1]);
+    const bridge = new UIBRIDGE();
+    bridge.startUIMGRMessageServer('TalUI', () => {});
+    bridge.registerService(() => bridge.unRegisterService(() => process.exit()));`,
+    require.resolve('../../support/node/mac.js')], {stdio: 'inherit'});
+  assert.deepEqual(await once(second, 'exit'), [0, null]);
+  assert.equal((await next('result')).result, 'Not Ok');
+
+  const command = JSON.stringify({push: [feature, 'goes on', true]});
+  await ask(bridge, 'pushMessage', feature, command);
+  assert.deepEqual(await next('featCMD_Result'), {GUID: feature, msg: 'goes on'});
+  const orders = macctl('records', 'feature').map(record => record.json);
+  assert.deepEqual(orders.filter(order => order.includes('PB_CMD_TYPE')), [], 'it is told to stop');
 });
 
 test('all goes on after the service was killed', async () => {

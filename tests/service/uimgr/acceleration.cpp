@@ -14,20 +14,26 @@ namespace {
 
 class ModuleServer : public PlayedServer {
  public:
-  bool SendU1AndGetV1(const U1_UpdateReqData& asked, V1_UpdateResData& answer) override {
+  bool SendU1AndGetV1(const U1_UpdateReqData& asked, V1_UpdateResData& answer,
+                      const Waiting& waiting) override {
+    limit = waiting.Left();
     request = asked.functionName + " " + asked.model + " " + asked.currentVersion + " " +
               asked.latestVersion + " " + asked.serialNumber;
     answer.available = available;
     answer.url = "https://server/module";
     return true;
   }
-  int DownloadFeatureFromServer(const wchar_t*, const char*) override { return 1; }
+  int DownloadFeatureFromServer(const wchar_t*, const char*, const Waiting& waiting) override {
+    EXPECT_LE(waiting.Left(), limit);
+    return 1;
+  }
   int ChangeFeatureFile(bool, bool discard) override {
     changes.push_back(discard ? "discarded" : "installed");
     return 1;
   }
 
   std::string request;
+  Waiting::Milliseconds limit{};
   int available = 0;
   std::vector<std::string> changes;
 };
@@ -93,6 +99,24 @@ TEST_F(Acceleration, AnotherModulesUpdateTakesItsPlace) {
   EXPECT_THAT(server.changes, IsEmpty());
 }
 
+// Whoever switches it on waits meanwhile, and so would each rescan.
+TEST_F(Acceleration, AnUpdateThatNobodyHasOrderedHoldsUpNobody) {
+  UpdateGate& gate = at.manager->state.updateGate;
+  {
+    const UpdateGate::Announced scan = gate.Announce();
+    EXPECT_FALSE(steps.DownloadVardenUpdate("S", L"VARDEN", false));
+  }
+  EXPECT_EQ(server.request, "");
+  EXPECT_TRUE(steps.DownloadVardenUpdate("S", L"VARDEN", false));
+  EXPECT_LE(server.limit, std::chrono::seconds(10));
+  {
+    const UpdateGate::Announced scan = gate.Announce();
+    EXPECT_FALSE(steps.ReplaceVardenUpdate(false));
+  }
+  EXPECT_TRUE(steps.DownloadVardenUpdate("S", L"VARDEN"));
+  EXPECT_GT(server.limit, std::chrono::minutes(1));
+}
+
 TEST_F(Acceleration, IsNotReplacedWhileItIsInUse) {
   for (const char* error : {"0", "5"}) {  // one that nobody knows
     EXPECT_TRUE(steps.DownloadVardenUpdate("S", L"VARDEN"));
@@ -100,7 +124,10 @@ TEST_F(Acceleration, IsNotReplacedWhileItIsInUse) {
         {"set", "varden", R"({"supported":true,"serial":"S","error":)" + std::string(error) + "}"});
     EXPECT_FALSE(steps.ReplaceVardenUpdate()) << error;
   }
-  EXPECT_THAT(server.changes, ElementsAre("discarded", "discarded"));
+  EXPECT_TRUE(steps.DownloadVardenUpdate("S", L"VARDEN"));
+  control::Run({"set", "varden", R"({"supported":true,"serial":"","error":5})"});
+  EXPECT_TRUE(steps.ReplaceVardenUpdate()) << "a broken module is mended";
+  EXPECT_THAT(server.changes, ElementsAre("discarded", "discarded", "installed"));
 }
 
 TEST_F(Acceleration, ItsStateIsThatOfTheDrive) {

@@ -24,7 +24,8 @@ class UpdateServer : public PlayedVersions {
   std::vector<_T3DataSet> reports;
   std::vector<std::string> successes;  // "serial revision power-cycles"
 
-  bool SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateResData& out) override {
+  bool SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateResData& out,
+                      const Waiting&) override {
     requests.push_back(request);
     out = answer;
     return ask();
@@ -36,7 +37,9 @@ class UpdateServer : public PlayedVersions {
   int TalveronValidateHash() override { return 1; }
   int TalveronUnZip() override { return 1; }
   int ExecuteTalveronInstaller() override { return install() ? 1 : 2; }
-  int DownloadFeatureFromServer(const wchar_t*, const char*) override { return Fetch(); }
+  int DownloadFeatureFromServer(const wchar_t*, const char*, const Waiting&) override {
+    return Fetch();
+  }
   int ChangeFeatureFile(bool, bool) override {
     const bool done = install();
     if (setsDetail) detail_ = done ? 0 : 23;

@@ -32,9 +32,11 @@ DISFeatMsg::eDriver DriverOf(const IDIComm& drive, const IDINVMe* link) {
                                                 : DISFeatMsg::kDriverMissing;
 }
 
-// All scans are offered for drives that have no rule against it.
-DISFeatMsg::DIS_SUPPORTED SupportedBy(const IDIComm& drive) {
-  DISFeatMsg::DIS_SUPPORTED all{true, true, true, true};
+// All scans that there are for the kind of drive, unless a rule is against it.
+DISFeatMsg::DIS_SUPPORTED SupportedBy(const IDIComm& drive, eDIM_IntfType type) {
+  const bool testsItself = type == DIM_SATA || type == DIM_USB_SATA;
+  const bool isReadDirectly = testsItself || type == DIM_USB_NVME;
+  const DISFeatMsg::DIS_SUPPORTED all{true, isReadDirectly, testsItself, testsItself};
   if (!drive.IsOrvendaRIRA()) return all;
   const auto rules = LoadObject<CreateModelRulesFunction>("MODELRULES", "CreateNew_ModelRule");
   if (!rules) {
@@ -68,7 +70,7 @@ FeatureAnswer DIAGFEAT::DiskInfo(const DISPresMsg& command) {
     info.driver =
         DriverOf(*drive, Owned<IDINVMe>(host_->GetDIM()->GetNewDiskInfo_ExtNVMe(disk)).get());
   }
-  info.supported = SupportedBy(*drive);
+  info.supported = SupportedBy(*drive, type);
   const bool isAtWork = operations_.IsAtWork(disk);  // before: it may end, and leave findings
   TellFindings(disk, info);
 

@@ -77,7 +77,7 @@ eFWU_Err FetchAndWrite(const UpdateRun& run, const Drive& drive, const UpdateAns
     return Write(run, drive.index, package, update);
   });
   run.SetDetail(result);
-  RemoveUnpacked(UserDataFolder() / "Firmware_074765C2D2084E449CC555D7C7F2E7F4");
+  RemoveUsedFiles(UserDataFolder() / "Firmware_074765C2D2084E449CC555D7C7F2E7F4");
   return result;
 }
 

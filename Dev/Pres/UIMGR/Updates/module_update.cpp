@@ -30,7 +30,7 @@ enum Result : unsigned {
 
 // The drive acceleration has no plug-in that could be unloaded. It works until it is switched off.
 bool IsInUse(const FuncInfo& module) {
-  return module.name == "VARDEN" && DriveAcceleration::GetVardenStatus().IsInUse();
+  return module.name == "VARDEN" && DriveAcceleration::GetVardenStatus().isInUse;
 }
 
 // The plug-in is away, so that its files can be replaced. What is meant for it waits until it is

@@ -105,7 +105,7 @@ class PortableUpdate {
       TP_LOG_AS(step.function, L"UIMGR", Failure, L"A PSID revert is in progress");
       return FWU_NOT_DOWNLOADED;
     }
-    RemoveUnpacked(WorkingFolder());  // what a killed run has left could stand in the way
+    RemoveUsedFiles(WorkingFolder());  // what a killed run has left could stand in the way
     std::wstring folder, package;
     eFWU_Err result = FWU_NOT_DOWNLOADED;
     if (Fetch(step, update, folder, package)) {
@@ -116,7 +116,8 @@ class PortableUpdate {
         return Write(step, folder, package, update.packageKey);
       });
     }
-    RemoveUnpacked(WorkingFolder());
+    if (!RemoveUsedFiles(WorkingFolder()))
+      TP_LOG_AS(step.function, L"UIMGR", Failure, L"Failed to remove files");
     return result;
   }
 

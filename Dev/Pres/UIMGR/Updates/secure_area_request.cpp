@@ -62,7 +62,8 @@ class ImageRequest {
     if (result < kNotDownloaded) return result;
     if (folder_.imageWaits) return result;  // and the progress is that of its drive
     run_.state.psidRevertState = 0;
-    if (turn_) RemoveUnpacked(WorkingFolder());
+    if (turn_ && !RemoveUsedFiles(WorkingFolder()))
+      TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed to remove files");
     return result;
   }
 
@@ -82,7 +83,7 @@ class ImageRequest {
           AtBoundary(L"UIMGR", kFunction, std::wstring(), [&] { return UnpackHeld(held); });
       Report(image.empty() ? kDownloading : kPreparing);
       if (!image.empty()) return Ready(image);
-      RemoveUnpacked(WorkingFolder());
+      RemoveUsedFiles(WorkingFolder());
       if (IsCancelled()) return kCancelled;
     }
     return Fetch();
@@ -108,7 +109,7 @@ class ImageRequest {
   }
 
   Result Download(const UpdateAnswer& update) {
-    RemoveUnpacked(WorkingFolder());
+    RemoveUsedFiles(WorkingFolder());
     std::wstring folder, package;
     const std::wstring url = UTF8ToWide(update.url);
     if (run_.versions->DownloadPortableImageFromServer(url.c_str(), update.hash, folder, package) !=
@@ -135,7 +136,7 @@ class ImageRequest {
       return {};
     const Loaded<IPORTUPDATE> updater = LoadRiraUpdateManager(run_.state);
     if (!updater) return {};
-    RemoveUnpacked(WorkingFolder() / "output");
+    RemoveUsedFiles(WorkingFolder() / "output");
     return Unpack(*updater, package, held.key);
   }
   std::wstring Unpack(IPORTUPDATE& updater, const std::wstring& package, const std::string& key) {
@@ -198,7 +199,7 @@ void RIRAUpdate::DeleteSAreaFiles(const std::string& folder) {
     const std::unique_lock turn(folder_.turn, std::try_to_lock);
     if (!turn) return;  // whoever is there will do it
     folder_.imageWaits = false;
-    if (RemoveUnpacked(WorkingFolder())) return;
+    if (RemoveUsedFiles(WorkingFolder())) return;
   }
   TP_LOG(L"UIMGR", Failure, L"Removal of SArea files failed ");
 }
