@@ -134,6 +134,15 @@ TEST_F(Failures, AFileThatIsWrittenWhileItIsCopiedIsCopiedAgain) {
   EXPECT_EQ(Read(copy_ / "large").substr(0, 7), "changed");
 }
 
+// They may be empty after a power cut.
+TEST_F(Failures, NewFilesThatMayNotHaveReachedTheDiskGetNoNames) {
+  Macctl("fault volume.sync " + store_.mountPoint.string() + " times=1");
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kFailed);
+  EXPECT_FALSE(fs::exists(copy_ / "large"));
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  EXPECT_TRUE(IsWhole(copy_));
+}
+
 // It would lie on the start-up disk, and the drive would come back under another name.
 TEST_F(Failures, NoFolderIsMadeInPlaceOfADrive) {
   const auto disk = Make<ICPLDisk>(feature.Platform());
