@@ -5,6 +5,9 @@
 // after a power cut. New files wait for their names until there are thousands, which then reach the
 // disk together.
 //
+// A file that is written to while it is copied is copied once more. One that never rests counts as
+// left out, though its newest state is kept: with an older date, so that the next run copies it.
+//
 // Only a volume that is full, locked or gone ends the run. What else can't be copied (a bad sector,
 // a file too large for the file system) is left out.
 
@@ -93,6 +96,7 @@ class FileCopy {
   void GiveNamesIn(const ghc::filesystem::path& path, int error, std::vector<Unnamed>& files);
   bool GiveName(const Folder& folder, const Unnamed& file) const;
   void Failed(Tree tree, const ghc::filesystem::path& path);
+  void LeaveOut(const ghc::filesystem::path& path, const std::string& reason);
   bool HasGone(const Side& side);
   void EndWithout(const Side& side);
 

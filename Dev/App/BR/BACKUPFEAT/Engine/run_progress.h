@@ -14,7 +14,7 @@ class RunProgress {
   RunProgress(std::atomic<bool>& stop, std::function<void(const BRFeatMsg&)> announce)
       : stop_(stop), announce_(std::move(announce)) {}
 
-  void Expect(uint64_t files, uint64_t bytes);  // adds them; before the first copy
+  void Expect(uint64_t files, uint64_t bytes);  // adds them
   void Copied(size_t bytes);                    // a piece of a file
   void FileCopied() { ++copiedFiles_; }
   // Whatever was to be copied and isn't: a file, a folder that can't be read, a whole volume. Also
@@ -37,7 +37,7 @@ class RunProgress {
 
   std::atomic<bool>& stop_;
   const std::function<void(const BRFeatMsg&)> announce_;
-  uint64_t totalFiles_ = 0, totalBytes_ = 0;
+  std::atomic<uint64_t> totalFiles_{0}, totalBytes_{0};
   std::atomic<uint64_t> copiedFiles_{0}, leftOutFiles_{0}, copiedBytes_{0};
   std::mutex telling_;  // nobody waits for it
   std::atomic<unsigned> percent_{0};
