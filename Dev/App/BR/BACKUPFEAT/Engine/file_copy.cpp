@@ -291,6 +291,7 @@ void FileCopy::Failed(Tree tree, const fs::path& path) {
       progress_.End(BRFeatMsg::kInaccessible);
     } else if (isOriginal && (error == ELOOP || (error == ENOENT && !Exists(path)))) {
       TP_LOG_AS("CopyFiles", kModule, Failure, "Source file does not exist");
+      missesOriginals_ = true;
     } else {
       LeaveOut(path, "error " + std::to_string(error));
     }
@@ -300,6 +301,8 @@ void FileCopy::Failed(Tree tree, const fs::path& path) {
 void FileCopy::LeaveOut(const fs::path& path, const std::string& reason) {
   TP_LOG_AS("CopyFiles", kModule, Failure, "Left out: " << path.string() << ", " << reason);
   progress_.FileLeftOut();
+  const std::lock_guard lock(mutex_);
+  leftOut_.insert(path);
 }
 
 // Then the run ends.

@@ -13,6 +13,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -70,6 +71,11 @@ class FileCopy {
   // was ended, those that stayed empty go. Once.
   void Finish();
 
+  // Whether originals had gone when their turn came. They may lie elsewhere by now.
+  bool missesOriginals() const { return missesOriginals_; }
+  // The originals that were there, and count as left out.
+  const std::set<ghc::filesystem::path>& leftOut() const { return leftOut_; }
+
   // The mount points of all volumes to which files went: the user's own links may lead to several.
   // Once these are synced, all is sure to last.
   const std::set<std::string>& volumes() const { return volumes_; }
@@ -107,8 +113,10 @@ class FileCopy {
   const bool knowsRights_;  // the volume from which files come
   const Note note_;
   NewWork* newWork_ = nullptr;
+  std::atomic<bool> missesOriginals_{false};
   std::mutex mutex_;
   std::set<std::string> volumes_;
+  std::set<ghc::filesystem::path> leftOut_;
   Folderwise unnamed_;
   size_t unnamedFiles_ = 0;
   uint64_t unnamedBytes_ = 0;
