@@ -111,6 +111,10 @@ int sync_volume_np(const std::string& mountPoint) {
     errno = ENOENT;
     return -1;
   }
+  if (machine::Fault("volume.sync", {mountPoint})) {
+    errno = EIO;
+    return -1;
+  }
   machine::Record("sync", Value::dictionary({{"path", mountPoint}}));
   return 0;
 }

@@ -1,6 +1,9 @@
 // A user backs folders up, goes on working with them, and gets them back.
 
+#include <algorithm>
+#include <array>
 #include <fstream>
+#include <set>
 
 #include "Dev/App/BR/BRC/br_common.h"
 #include "Dev/CPL/disk.h"
@@ -87,6 +90,19 @@ struct Backup : testing::Test {
     return command;
   }
 
+  // The order for all that a restore can bring back.
+  Json::Value Restorable() {
+    Json::Value command;
+    command["BR_DISK_INDEX"] = IndexOf("sata");
+    command["RESTORE_DISK_INDEX"] = IndexOf("system");
+    Order(10, command);
+    const Json::Value list = product.Says(15);
+    command["PHYSICAL_DRIVE_NUMBER"] = NumberOf("sata");
+    command["RESTORE_INFO"] = list["RESTORE_INFO"];
+    command["RESTORE_MOD_FILE_INFO"] = list["RESTORE_MOD_FILE_INFO"];
+    return command;
+  }
+
   bool IsDue() {
     product.Send("giveAutoBackupDueStatus");
     return !product.Hears("giveAutoBackupDue_Resp")["result"].empty();
@@ -123,17 +139,9 @@ TEST_F(Backup, BringsBackWhatIsLostAndOnlyTheChosenOneOfTheChangedFiles) {
 
   for (const char* name : {"changed", "chosen"}) Write(folder / name, "spoilt!");
   fs::remove(folder / "added");
-  Json::Value command;
-  command["BR_DISK_INDEX"] = IndexOf("sata");
-  command["RESTORE_DISK_INDEX"] = IndexOf("system");
-  Order(10, command);
-  Json::Value list = product.Says(15);
-  ASSERT_EQ(list["RESTORE_INFO"].size(), 1) << list;
-  EXPECT_EQ(list["RESTORE_INFO"][0]["RESTORE_FILE_COUNT"], 4);
-
-  command["PHYSICAL_DRIVE_NUMBER"] = NumberOf("sata");
-  command["RESTORE_INFO"] = list["RESTORE_INFO"];
-  command["RESTORE_MOD_FILE_INFO"] = list["RESTORE_MOD_FILE_INFO"];
+  Json::Value command = Restorable();
+  ASSERT_EQ(command["RESTORE_INFO"].size(), 1) << command;
+  EXPECT_EQ(command["RESTORE_INFO"][0]["RESTORE_FILE_COUNT"], 4);
   for (Json::Value& file : command["RESTORE_MOD_FILE_INFO"][0]["MOD_FILE_INFO"]) {
     file["IS_SKIP"] = fs::path(file["FILE_PATH"].asString()).filename() != "chosen";
   }
@@ -144,6 +152,42 @@ TEST_F(Backup, BringsBackWhatIsLostAndOnlyTheChosenOneOfTheChangedFiles) {
   EXPECT_EQ(Read(folder / "chosen"), "first");
   EXPECT_EQ(Read(folder / "added"), "second");
   EXPECT_EQ(Read(folder / "deleted"), "first");
+}
+
+TEST_F(Backup, HoldsWhatIsRenamedMovedAndWrittenWhileItRuns) {
+  constexpr int kFiles = 600;
+  constexpr size_t kFilm = 30 << 20;
+  const fs::path folder = MountPoint("Extra") / "2023", film = folder / "film";
+  Write(film, std::string(kFilm, 'f'));
+  for (int i = 0; i < kFiles; ++i) {
+    const char* month = std::array{"April", "May", "June", "July"}[i % 4];
+    Write(folder / month / std::to_string(i / 20) / std::to_string(i), "page " + std::to_string(i));
+  }
+  const auto contents = [&] {
+    std::set<std::string> found;
+    for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+      if (entry.is_regular_file()) found.insert(Read(entry.path()));
+    }
+    return found;
+  };
+
+  Order(4, Chosen({{folder, "", ""}}));
+  product.Says(8);
+  fs::rename(folder / "April", folder / "April in Rome");
+  fs::rename(folder / "May", folder / "June/May");
+  fs::remove_all(folder / "July");
+  std::fstream(film) << "begins";
+  std::fstream(film, std::ios::in | std::ios::out | std::ios::ate) << "ends";
+  const int error = EndsBesideOthers(5);
+  std::set<std::string> expected = contents();
+  if (error == 2) expected.erase(Read(film));  // it was written during both copies
+  EXPECT_TRUE(error == 0 || error == 2) << error;
+
+  fs::remove_all(folder);
+  Order(11, Restorable());
+  EXPECT_EQ(EndsBesideOthers(17), 0);
+  const std::set<std::string> restored = contents();
+  EXPECT_TRUE(std::includes(restored.begin(), restored.end(), expected.begin(), expected.end()));
 }
 
 TEST_F(Backup, ThatIsDueStaysDueUntilItIsMade) {

@@ -130,8 +130,36 @@ TEST_F(Failures, AFileThatIsWrittenWhileItIsCopiedIsCopiedAgain) {
     fs::last_write_time(folder_ / "large", time + std::chrono::seconds(1));
   };
   EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
-  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
   EXPECT_EQ(Read(copy_ / "large").substr(0, 7), "changed");
+}
+
+TEST_F(Failures, AFileThatNeverRestsIsToldAndCopiedByTheNextRun) {
+  const auto disk = Make<ICPLDisk>(feature.Platform());
+  std::atomic<bool> stop{false};
+  int hour = 0;
+  RunProgress progress(stop, [&](const BRFeatMsg&) {
+    fs::last_write_time(folder_ / "large", fs::file_time_type(std::chrono::hours(++hour)));
+  });
+  progress.Expect(1, 100 << 20);  // something is told with each piece
+  FileCopy copy(*disk, progress, Tree::kOriginals, {card_.mountPoint, ""}, {store_.mountPoint, ""},
+                [](FileChange&&) {});
+  copy.CopyFile(*copy.Open(folder_, copy_), "large", true);
+  copy.Finish();
+  EXPECT_EQ(progress.leftOutFiles(), 1);
+  EXPECT_EQ(Read(copy_ / "large").size(), 8 << 20) << "its newest state";
+  Write(folder_ / "large", std::string(8 << 20, 'm'));
+  fs::last_write_time(folder_ / "large", fs::file_time_type(std::chrono::hours(hour)));
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(copy_ / "large")[0], 'm');
+}
+
+// They may be empty after a power cut.
+TEST_F(Failures, NewFilesThatMayNotHaveReachedTheDiskGetNoNames) {
+  Macctl("fault volume.sync " + store_.mountPoint.string() + " times=1");
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kFailed);
+  EXPECT_FALSE(fs::exists(copy_ / "large"));
+  EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
+  EXPECT_TRUE(IsWhole(copy_));
 }
 
 // It would lie on the start-up disk, and the drive would come back under another name.

@@ -56,6 +56,34 @@ TEST_P(Unreadable, FolderIsTold) {
   EXPECT_EQ(Read(folder_ / "letter"), "text");
 }
 
+// The user works on while the folder before it is copied.
+TEST_F(LeftOut, WhatIsRenamedOrMovedMeanwhileIsCopied) {
+  const fs::path before = card_.mountPoint / "2022";
+  Write(before / "page", "text");
+  for (const char* day : {"Monday", "Tuesday", "Friday"}) Write(folder_ / day / "film", day);
+  feature.whileCopying = [&] {
+    fs::rename(folder_ / "Monday", folder_ / "Monday in Rome");
+    fs::rename(folder_ / "Tuesday", before / "Tuesday");
+    fs::remove_all(folder_ / "Friday");
+  };
+  EXPECT_EQ(BackUp(store_, {{before, "", card_.uuid}, chosen_[0]}).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(Root(store_).string() + folder_.string() + "/Monday in Rome/film"), "Monday");
+  EXPECT_EQ(Read(Root(store_).string() + before.string() + "/Tuesday/film"), "Tuesday");
+
+  Write(before / "page", "a better text");
+  Write(folder_ / "letter", "a better letter");
+  feature.whileCopying = [&] { fs::rename(folder_, card_.mountPoint / "2023 in Rome"); };
+  EXPECT_EQ(BackUp(store_, {{before, "", card_.uuid}, chosen_[0]}).errType, BRFeatMsg::kFailed)
+      << "nobody has chosen the other name";
+}
+
+TEST_F(LeftOut, AFolderThatIsRenamedBeforeItIsSearchedIsSearchedAgain) {
+  EXPECT_EQ(StatusWith("open", 1, std::to_string(ENOENT), folder_ / "inner",
+                       [&] { EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone); }),
+            0);
+  EXPECT_EQ(Read(Root(store_).string() + folder_.string() + "/inner/picture"), "pixels");
+}
+
 TEST_F(LeftOut, WhatStandsInPlaceOfAFileIsNoFile) {
   EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone);
   const List list = Listed(kCard);

@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <thread>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/unfinished_file.h"
 #include "Dev/Foun/folder.h"
 #include "tests/features/backup/engine/engine.h"
 #include "tests/support/users.h"
@@ -115,6 +116,20 @@ TEST_F(Others, ALinkIsNoCopyAndNoOwner) {
   };
   EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kFailed);
   EXPECT_EQ(Read(folder / "letter"), "(none)");
+}
+
+// Its next names are easily guessed.
+TEST_F(Others, NoUnfinishedFileIsWrittenThroughALink) {
+  Write(key_, "secret");
+  const Folder folder(store_.mountPoint);
+  std::string name = UnfinishedFile(folder, 0644).name();
+  const size_t digits = name.find_first_of("0123456789");
+  for (uint64_t next = std::stoull(name.substr(digits)), last = next + 3; next++ != last;) {
+    fs::create_symlink(key_, store_.mountPoint / (name.substr(0, digits) + std::to_string(next)));
+  }
+  const UnfinishedFile file(folder, 0644);
+  EXPECT_EQ(write(file.number(), "text", 4), 4);
+  EXPECT_EQ(Read(key_), "secret");
 }
 
 TEST_F(Others, WhoseLinkItIsDecidesWhetherItsFileIsCopied) {

@@ -39,14 +39,20 @@ bool KnowsRights(const fs::path& mountPoint) {
   return !mac::statfs(mountPoint, volume) || !volume.ignoresOwnership;
 }
 
+bool HasChanged(const struct stat& before, const struct stat& after) {
+  return before.st_size != after.st_size || before.st_mtim.tv_sec != after.st_mtim.tv_sec ||
+         before.st_mtim.tv_nsec != after.st_mtim.tv_nsec;
+}
+
 bool SetTimes(int file, const struct stat& before, const struct stat& after) {
   struct timespec times[] = {before.st_atim, before.st_mtim};
-  const bool changed = before.st_size != after.st_size ||
-                       before.st_mtim.tv_sec != after.st_mtim.tv_sec ||
-                       before.st_mtim.tv_nsec != after.st_mtim.tv_nsec;
-  // It was written meanwhile. With an older date the next run copies it again.
-  if (changed) times[1].tv_sec -= 60;
+  // With an older date the next run copies it again.
+  if (HasChanged(before, after)) times[1].tv_sec -= 60;
   return futimens(file, times) == 0;
+}
+
+bool StartAnew(int in, int out) {
+  return lseek(in, 0, SEEK_SET) == 0 && lseek(out, 0, SEEK_SET) == 0 && ftruncate(out, 0) == 0;
 }
 
 bool RemoveEmpty(Tree tree, const fs::path& folder) {
@@ -154,10 +160,20 @@ bool FileCopy::Write(const Folders& folders, const std::string& name, bool isNew
     progress_.Copied(length);
     return !progress_.IsEnded();
   };
-  const bool isWritten = out && mac::fcopyfile(in.number(), out.number(), copied) == 0 &&
-                         fstat(in.number(), &after) == 0 && SetTimes(out.number(), before, after) &&
+  const auto copy = [&] {
+    return mac::fcopyfile(in.number(), out.number(), copied) == 0 &&
+           fstat(in.number(), &after) == 0;
+  };
+  bool isCopied = out && copy();
+  if (isCopied && HasChanged(before, after)) {
+    // What was written meanwhile may be there by halves.
+    progress_.Expect(0, after.st_size);
+    isCopied = StartAnew(in.number(), out.number()) && fstat(in.number(), &before) == 0 && copy();
+  }
+  const bool isWritten = isCopied && SetTimes(out.number(), before, after) &&
                          (isNew || fsync(out.number()) == 0) && out.Close();
   if (!isWritten || (!isNew && !Replace(folders, out.name(), name))) return false;
+  if (HasChanged(before, after)) LeaveOut(folders.fromPath / name, "written all the time");
 
   FileChange original;
   original.filePath = folders.fromPath / name;
@@ -275,12 +291,18 @@ void FileCopy::Failed(Tree tree, const fs::path& path) {
       progress_.End(BRFeatMsg::kInaccessible);
     } else if (isOriginal && (error == ELOOP || (error == ENOENT && !Exists(path)))) {
       TP_LOG_AS("CopyFiles", kModule, Failure, "Source file does not exist");
+      missesOriginals_ = true;
     } else {
-      TP_LOG_AS("CopyFiles", kModule, Failure,
-                "Left out: " << path.string() << ", error " << error);
-      progress_.FileLeftOut();
+      LeaveOut(path, "error " + std::to_string(error));
     }
   }
+}
+
+void FileCopy::LeaveOut(const fs::path& path, const std::string& reason) {
+  TP_LOG_AS("CopyFiles", kModule, Failure, "Left out: " << path.string() << ", " << reason);
+  progress_.FileLeftOut();
+  const std::lock_guard lock(mutex_);
+  leftOut_.insert(path);
 }
 
 // Then the run ends.

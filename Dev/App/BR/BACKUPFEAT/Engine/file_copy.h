@@ -5,11 +5,15 @@
 // after a power cut. New files wait for their names until there are thousands, which then reach the
 // disk together.
 //
+// A file that is written to while it is copied is copied once more. One that never rests counts as
+// left out, though its newest state is kept: with an older date, so that the next run copies it.
+//
 // Only a volume that is full, locked or gone ends the run. What else can't be copied (a bad sector,
 // a file too large for the file system) is left out.
 
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -67,6 +71,11 @@ class FileCopy {
   // was ended, those that stayed empty go. Once.
   void Finish();
 
+  // Whether originals had gone when their turn came. They may lie elsewhere by now.
+  bool missesOriginals() const { return missesOriginals_; }
+  // The originals that were there, and count as left out.
+  const std::set<ghc::filesystem::path>& leftOut() const { return leftOut_; }
+
   // The mount points of all volumes to which files went: the user's own links may lead to several.
   // Once these are synced, all is sure to last.
   const std::set<std::string>& volumes() const { return volumes_; }
@@ -93,6 +102,7 @@ class FileCopy {
   void GiveNamesIn(const ghc::filesystem::path& path, int error, std::vector<Unnamed>& files);
   bool GiveName(const Folder& folder, const Unnamed& file) const;
   void Failed(Tree tree, const ghc::filesystem::path& path);
+  void LeaveOut(const ghc::filesystem::path& path, const std::string& reason);
   bool HasGone(const Side& side);
   void EndWithout(const Side& side);
 
@@ -103,8 +113,10 @@ class FileCopy {
   const bool knowsRights_;  // the volume from which files come
   const Note note_;
   NewWork* newWork_ = nullptr;
+  std::atomic<bool> missesOriginals_{false};
   std::mutex mutex_;
   std::set<std::string> volumes_;
+  std::set<ghc::filesystem::path> leftOut_;
   Folderwise unnamed_;
   size_t unnamedFiles_ = 0;
   uint64_t unnamedBytes_ = 0;

@@ -114,6 +114,7 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
   bool isThere = false;
   const FolderContainer entries = Entries(tree_, folder, isThere);
   NoteUnreadable(entries.unreadable, counterpart);
+  if (!isThere && entries.unreadable == 0) missesFolders_ = true;
   if (!isThere) return;
   const FolderContainer others =
       hasCounterpart ? Entries(Other(tree_), counterpart, hasCounterpart) : FolderContainer();

@@ -69,6 +69,9 @@ class FolderComparison {
   bool CompareFolder(const ghc::filesystem::path& folder, const ghc::filesystem::path& counterpart,
                      const Visitor& visitor);
 
+  // Whether a folder of the first tree had gone when its turn came. It may lie elsewhere by now.
+  bool missesFolders() const { return missesFolders_; }
+
   // For each file and folder of the first tree that couldn't be read or lies too deep, and so is in
   // no list: the folder of the other tree where it belongs, or its own counterpart.
   const std::vector<ghc::filesystem::path>& unreadable() const { return unreadable_; }
@@ -89,4 +92,5 @@ class FolderComparison {
   bool collectsUnchanged_ = false, removesLeftBehind_ = false;
   std::mutex mutex_;  // for the next one
   std::vector<ghc::filesystem::path> unreadable_;
+  std::atomic<bool> missesFolders_{false};
 };

@@ -7,15 +7,20 @@ void RunProgress::Expect(uint64_t files, uint64_t bytes) {
   totalBytes_ += bytes;
 }
 
+// One thread tells at a time. The others go on copying, and it then tells what they have reached.
 void RunProgress::Copied(size_t bytes) {
-  const uint64_t copied = copiedBytes_ += bytes;
-  if (totalBytes_ == 0) return;
-  // 100 is for the end of the run. Files may have grown meanwhile.
-  const auto reached = static_cast<unsigned>(std::min<uint64_t>(copied * 100 / totalBytes_, 99));
-  for (unsigned told = percent_; told < reached;) {
-    if (!percent_.compare_exchange_weak(told, told + 1)) continue;
-    Announce(static_cast<int>(++told), copiedFiles_);
+  copiedBytes_ += bytes;
+  while (percent_ < Reached()) {
+    const std::unique_lock turn(telling_, std::try_to_lock);
+    if (!turn) return;
+    if (percent_ < Reached()) Announce(static_cast<int>(++percent_), copiedFiles_);
   }
+}
+
+unsigned RunProgress::Reached() const {
+  if (totalBytes_ == 0) return 0;
+  // 100 is for the end of the run. Files may have grown meanwhile.
+  return static_cast<unsigned>(std::min<uint64_t>(copiedBytes_ * 100 / totalBytes_, 99));
 }
 
 void RunProgress::Finish() { Announce(100, totalFiles_); }

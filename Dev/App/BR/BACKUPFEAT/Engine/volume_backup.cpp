@@ -22,6 +22,8 @@ constexpr wchar_t kModule[] = L"BACKUPFEAT";
 constexpr size_t kFilesAtOnce = 1000;
 constexpr uint64_t kBytesAtOnce = 16 << 20;
 
+constexpr int kMostSearches = 4;
+
 BRFeatMsg::Error ErrorOf(int error) {
   if (error == ENOSPC || error == EDQUOT) return BRFeatMsg::kNoSpaceLeft;
   if (error == EROFS) return BRFeatMsg::kVolumeLocked;
@@ -54,7 +56,8 @@ BRFeatMsg::Error VolumeBackup::Find(const BRCommon::BACKUP_INFO& chosen) {
   KeepOnOffer();
   if (!OwnPlaces()) return ErrorOf(errno);
   EnterInRestoreList();
-  FileSelection selection(*disk_, target_, chosen.backupFolderInfo.mimeTypes);
+  types_ = chosen.backupFolderInfo.mimeTypes;
+  FileSelection selection(*disk_, target_, types_);
   for (Source& source : sources_) Search(source, selection);
   return progress_.IsEnded() ? progress_.Reason() : BRFeatMsg::kDone;
 }
@@ -167,6 +170,12 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
   const fs::path copy = GetBackupDestPath(source.folder.path, target_.root);
   comparison.CompareFolder(source.folder.path, copy, [&](FolderChanges&& changes) {
     selection.Apply(changes, source.folder.volGuid);
+    std::vector<FolderChanges::File>& files = changes.files;
+    files.erase(std::remove_if(files.begin(), files.end(),
+                               [&](const FolderChanges::File& file) {
+                                 return leftOut_.count(changes.folder / file.name) != 0;
+                               }),
+                files.end());
     uint64_t bytes = 0;
     for (const FolderChanges::File& file : changes.files) bytes += file.size;
     progress_.Expect(changes.files.size(), bytes);
@@ -174,33 +183,65 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
     return true;
   });
   progress_.FileLeftOut(comparison.unreadable().size());
+  source.missesSome = comparison.missesFolders();
+}
+
+void VolumeBackup::SearchAgain() {
+  // Once it is copied, a card may be ejected.
+  const auto isDone = [&](const Source& source) {
+    const PATH_INFO& folder = source.folder;
+    std::error_code unreadable;
+    return !source.missesSome &&
+           (!IsStillMounted(*disk_, folder.volGuid, VolumeRoot(folder.path)) ||
+            !fs::exists(folder.path, unreadable));
+  };
+  sources_.erase(std::remove_if(sources_.begin(), sources_.end(), isDone), sources_.end());
+  FileSelection selection(*disk_, target_, types_);
+  for (Source& source : sources_) {
+    source.changes.clear();
+    Search(source, selection);
+  }
 }
 
 BRFeatMsg::Error VolumeBackup::Copy() {
-  {
-    RecordWriter records(*disk_, FileSelection::RecordDatabase(target_));
-    for (Source& source : sources_) {
-      const PATH_INFO& folder = source.folder;
-      FileCopy copy(*disk_, progress_, Tree::kOriginals, {VolumeRoot(folder.path), folder.volGuid},
-                    {target_.root, target_.volumeGuid},
-                    [&](FileChange&& file) { records.Add(std::move(file)); });
-      for (const FolderChanges& changes : source.changes) {
-        for (const FolderChanges::File& file : changes.unchanged) {
-          records.Add({"",
-                       changes.folder / file.name,
-                       folder.volGuid,
-                       false,
-                       {file.size, file.modifiedTime, "", ""}});
-        }
-        CopyFolder(copy, changes);
-      }
-      copy.Finish();
+  for (int searches = 1; !CopyFound(); ++searches) {
+    if (searches == kMostSearches) {
+      progress_.FileLeftOut();
+      break;
     }
+    SearchAgain();
   }
   const bool isWritten = mac::sync_volume_np(target_.mountPoint) == 0;
   const BRFeatMsg::Error error = isWritten ? BRFeatMsg::kDone : ErrorOf(errno);
   if (!isWritten && error != BRFeatMsg::kFailed) progress_.End(error);
   return progress_.IsEnded() ? progress_.Reason() : error;
+}
+
+// False: some had gone when their turn came.
+bool VolumeBackup::CopyFound() {
+  bool missesSome = false;
+  RecordWriter records(*disk_, FileSelection::RecordDatabase(target_));
+  for (Source& source : sources_) {
+    const PATH_INFO& folder = source.folder;
+    FileCopy copy(*disk_, progress_, Tree::kOriginals, {VolumeRoot(folder.path), folder.volGuid},
+                  {target_.root, target_.volumeGuid},
+                  [&](FileChange&& file) { records.Add(std::move(file)); });
+    for (const FolderChanges& changes : source.changes) {
+      for (const FolderChanges::File& file : changes.unchanged) {
+        records.Add({"",
+                     changes.folder / file.name,
+                     folder.volGuid,
+                     false,
+                     {file.size, file.modifiedTime, "", ""}});
+      }
+      CopyFolder(copy, changes);
+    }
+    copy.Finish();
+    leftOut_.insert(copy.leftOut().begin(), copy.leftOut().end());
+    source.missesSome = source.missesSome || copy.missesOriginals();
+    missesSome = missesSome || source.missesSome;
+  }
+  return !missesSome || progress_.IsEnded();
 }
 
 void VolumeBackup::CopyFolder(FileCopy& copy, const FolderChanges& changes) {

@@ -4,12 +4,13 @@
 //   error = volume.Find(pref.backupInfo);
 //   if (error == BRFeatMsg::kDone) error = volume.Copy();
 //
-// Nothing is ever deleted in a backup.
+// Nothing is ever deleted in a backup. What the user renames or moves meanwhile is searched again.
 
 #pragma once
 
 #include <deque>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -35,6 +36,7 @@ class VolumeBackup {
   struct Source {
     PATH_INFO folder;
     std::vector<FolderChanges> changes;
+    bool missesSome = false;  // which had gone when their turn came
   };
 
   BRFeatMsg::Error FindTarget(const PATH_INFO& volume);
@@ -43,6 +45,8 @@ class VolumeBackup {
   bool OwnPlaces();
   void EnterInRestoreList();
   void Search(Source& source, FileSelection& selection);
+  void SearchAgain();
+  bool CopyFound();
   static void CopyFolder(FileCopy& copy, const FolderChanges& changes);
 
   const ICPLManager& platform_;
@@ -51,5 +55,7 @@ class VolumeBackup {
   const Owned<ICPLDisk> disk_;
   BackupTarget target_;
   std::deque<Source> sources_;
+  std::vector<eMIME_TYPE> types_;
+  std::set<ghc::filesystem::path> leftOut_;  // this run tries them once
   bool hasLockedSource_ = false;
 };
