@@ -85,6 +85,19 @@ TEST_F(BackupSchedule, AClockThatWasWrongPutsNoBackupOffForYears) {
   EXPECT_THAT(Due(), ElementsAre("known", "stored"));
 }
 
+TEST_F(BackupSchedule, AClockThatIsSetRightAfterTheLastBackupPutsNoneOffEither) {
+  constexpr uint64_t kYears = kNow + 36 * kMonth;
+  control::SetClock(mac::Time(seconds(kYears)));
+  scheduler.StartThread();
+  scheduler.RegisterDevice("A", {kYears, BACKUP_FREQUENCY_WEEKLY});
+  control::SetClock(mac::Time(seconds(kNow)));
+  scheduler.RegisterDevice("B", {kNow - kWeek, BACKUP_FREQUENCY_WEEKLY});
+  EXPECT_THAT(Due(), ElementsAre("B"));
+  control::AdvanceClock(seconds(kWeek));
+  scheduler.RegisterDevice("C", {kNow, BACKUP_FREQUENCY_WEEKLY});
+  EXPECT_THAT(Due(), testing::Contains("A"));
+}
+
 TEST_F(BackupSchedule, LastRegistrationCounts) {
   scheduler.StartThread();
   scheduler.RegisterDevice("A", {kNow - kWeek + 60, BACKUP_FREQUENCY_WEEKLY});
