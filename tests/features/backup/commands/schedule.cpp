@@ -149,8 +149,7 @@ TEST_F(BackupSettings, BackupByHandNeitherEndsNorBeginsAutomaticOnes) {
   EXPECT_EQ(TellsService("autoBackupDue")["result"][0], SerialOf("sata"));
 }
 
-// Its run may be cut off before it has made anything.
-TEST_F(BackupSettings, OrderedBackupIsDueUntilItIsMade) {
+TEST_F(BackupSettings, OrderedBackupIsDueOnceItsRunHasMadeNone) {
   const auto endsWith = [&](eBACKUP_FREQUENCY frequency, int answer) {
     Send(5, Chosen("sata", Volume("Store"), {{folder, "", ""}}, BACKUP_METHOD_AUTO, frequency));
     EXPECT_EQ(Says(3)["ERR_TYPE"], 0);
@@ -161,12 +160,17 @@ TEST_F(BackupSettings, OrderedBackupIsDueUntilItIsMade) {
   Write(folder / "a.txt", "text");
   EXPECT_EQ(endsWith(BACKUP_FREQUENCY_WEEKLY, 6), 0);
   EXPECT_EQ(Scheduled(), "1");
+  std::string meanwhile;
+  whileCopying = [&] { meanwhile = Scheduled(); };
+  Write(folder / "b.txt", "text");
+  EXPECT_EQ(endsWith(BACKUP_FREQUENCY_MONTHLY, 6), 0);
+  EXPECT_EQ(meanwhile, "2");
 
   fs::remove_all(folder);
-  endsWith(BACKUP_FREQUENCY_WEEKLY, 9);
-  EXPECT_EQ(Scheduled(), "1") << "the last one still counts";
   endsWith(BACKUP_FREQUENCY_MONTHLY, 9);
-  EXPECT_EQ(Scheduled(), "2 due");
+  EXPECT_EQ(Scheduled(), "2") << "the last one still counts";
+  endsWith(BACKUP_FREQUENCY_WEEKLY, 9);
+  EXPECT_EQ(Scheduled(), "1 due");
 }
 
 TEST_F(BackupSettings, ScheduleThatCannotBeStoredIsTold) {

@@ -59,6 +59,7 @@ TEST_F(BackupSchedule, DrivesAreDueAfterAWholePeriodAndToldOfOnce) {
       {"never", 0, false, 0},
       {"odd", 3, false, 0},
       {"told", 1, true, 0},
+      {"cut off", 1, false, 0},  // the first one
       {"future", 1, false, kNow + kMonth},
   };
   for (const auto& each : drives) {
@@ -66,7 +67,7 @@ TEST_F(BackupSchedule, DrivesAreDueAfterAWholePeriodAndToldOfOnce) {
   }
   EXPECT_THAT(Due(), ElementsAre("nothing")) << "it hasn't started";
   scheduler.StartThread();
-  EXPECT_THAT(Due(), ElementsAre("just", "late", "month"));
+  EXPECT_THAT(Due(), ElementsAre("cut off", "just", "late", "month"));
   EXPECT_THAT(Due(), ElementsAre("nothing"));
   control::AdvanceClock(seconds(3600));
   std::this_thread::sleep_for(std::chrono::seconds(1));  // that is how soon a long wait sees it
