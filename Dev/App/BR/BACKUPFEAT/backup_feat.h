@@ -83,6 +83,7 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
   void Push(const BRFeatMsg& answer, bool visible) override { Notify(answer.ToStr(), visible); }
   bool SetBasicDeviceInfo(unsigned diskIndex, Drive& drive) override;
   bool ScheduleNextBackup(const std::string& serialNumber, const DeviceBackupInfo& backup) override;
+  void BackupEnded(const std::string& serialNumber) override;
   bool MakeRestoreList(unsigned diskIndex, unsigned restoreDiskIndex, RestoreMgr& restore,
                        std::vector<BRCommon::RESTORE_INFO>& folders) override;
 

@@ -28,8 +28,9 @@ BRFeatMsg::Error BACKUPFEAT::DoBackup(const BRPresMsg& request, BRFeatMsg& answe
   pref.backupInfo.targetVolInfo.volGuid = target->volumeGuid;
   UpdateSourceVolumeGUID(*disk, pref.backupInfo.backupFolderInfo);
   // Now, not when the run's turn comes: the user may have chosen anew by then.
-  const auto backup =
-      prefs_.UpdatePrefFile(pref, target->volumeGuid, *serialNumber, BRPrefMgr::kCurrentTarget);
+  unsigned parts = BRPrefMgr::kCurrentTarget;
+  if (answer.respType == BRFeatMsg::BR_RESP_BACKUP) parts |= BRPrefMgr::kByHand;
+  const auto backup = prefs_.UpdatePrefFile(pref, target->volumeGuid, *serialNumber, parts);
   if (!backup) TP_LOG(kModule, Failure, "Failed to update backup preference file");
   if (backup) ScheduleOrdered(*serialNumber, *backup);
   pref.recentBkpTime = backup ? backup->recentBkpTime : 0;

@@ -74,15 +74,14 @@ bool BACKUPFEAT::Schedule(const std::string& serialNumber, const DeviceBackupInf
   return false;
 }
 
-// The first backup of a new frequency is due until it is made: its run may be cut off.
+// A new frequency begins without a last backup. It isn't due while its first one is being made; if
+// that run is cut off, the next start finds it due.
 void BACKUPFEAT::ScheduleOrdered(const std::string& serialNumber, const DeviceBackupInfo& backup) {
   const auto drives = schedule_.ReadAutoBackupDetails();
   const auto known = drives.find(serialNumber);
   const int frequency = known == drives.end() ? BACKUP_FREQUENCY_NONE : known->second.frequency;
   if (frequency == backup.frequency) return;
-  const bool isDue = backup.frequency != BACKUP_FREQUENCY_NONE;
-  const bool isStored =
-      schedule_.WriteAutoBackupDetails(serialNumber, backup.frequency, isDue, backup.recentBkpTime);
+  const bool isStored = schedule_.WriteAutoBackupDetails(serialNumber, backup.frequency, false, 0);
   if (isStored) scheduler_.DeregisterDevice(serialNumber);  // else the old schedule still holds
 }
 
@@ -98,6 +97,13 @@ bool BACKUPFEAT::ScheduleNextBackup(const std::string& serialNumber,
   const bool isStored = Schedule(serialNumber, backup);
   ResetAutoBackupStatusInSVC(serialNumber);
   return isStored;
+}
+
+// Without a first backup, a new schedule is due.
+void BACKUPFEAT::BackupEnded(const std::string& serialNumber) {
+  const AutoBackup backup = schedule_.ReadAutoBackupDetails()[serialNumber];
+  const bool isMissing = backup.frequency != BACKUP_FREQUENCY_NONE && backup.recentBackupTime == 0;
+  if (isMissing) schedule_.WriteAutoBackupDetails(serialNumber, backup.frequency, true);
 }
 
 // Each drive stays due in the file until a backup has succeeded, also over a restart.

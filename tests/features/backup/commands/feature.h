@@ -7,9 +7,11 @@
 
 #include <condition_variable>
 #include <fstream>
+#include <functional>
 #include <list>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Dev/App/BR/BRC/br_common.h"
@@ -35,8 +37,11 @@ class BackupFeature : public testing::Test {
     StartDesktopApplication();
     modules->Init(platform_.get(), &scanLock_);
     modules->SetMessageReceiver([this](const char* id, const char* text, bool) {
+      const Json::Value message = ParseJson(text).value_or(text);
+      const bool isProgress = message.isObject() && message["RESP_TYPE"] == 8;
+      if (isProgress && whileCopying) std::exchange(whileCopying, nullptr)();
       const std::lock_guard lock(mutex_);
-      heard_.emplace_back(id, ParseJson(text).value_or(text));
+      heard_.emplace_back(id, message);
       changed_.notify_all();
     });
     EXPECT_EQ(modules->LoadZOR(), 1);
@@ -134,5 +139,6 @@ class BackupFeature : public testing::Test {
   std::list<std::pair<std::string, Json::Value>> heard_;
 
  protected:
+  std::function<void()> whileCopying;  // once, on a thread that copies
   Owned<FEATMODULES> modules = HandedOut<FEATMODULES>(GetNewFEATMODULES);
 };

@@ -119,8 +119,37 @@ TEST_F(BackupSettings, BackupThatTheUserOrdersCountsAsTheLastOne) {
   }
 }
 
-// Its run may be cut off before it has made anything.
-TEST_F(BackupSettings, OrderedBackupIsDueUntilItIsMade) {
+// Whatever its order says of a schedule.
+TEST_F(BackupSettings, BackupByHandNeitherEndsNorBeginsAutomaticOnes) {
+  Write(folder / "a.txt", "text");
+  const auto backUpWith = [&](const Json::Value& method, eBACKUP_FREQUENCY frequency) {
+    Json::Value order = Chosen("sata", Volume("Store"), {{folder, "", ""}});
+    order["FREQUENCY"] = frequency;
+    order["METHOD"] = method;
+    if (method.isNull()) order.removeMember("METHOD");
+    Send(4, order);
+    EXPECT_EQ(Says(5)["ERR_TYPE"], 0);
+  };
+  const std::vector<Json::Value> methods = {0, 2, 3, Json::nullValue};
+  for (const Json::Value& method : methods) {
+    backUpWith(method, BACKUP_FREQUENCY_WEEKLY);
+    EXPECT_EQ(Scheduled(), "0") << method;
+  }
+  ASSERT_EQ(Apply(BACKUP_METHOD_AUTO, BACKUP_FREQUENCY_WEEKLY), 0);
+  control::AdvanceClock(hours(24));
+  for (const Json::Value& method : methods) {
+    backUpWith(method, BACKUP_FREQUENCY_NONE);
+    EXPECT_EQ(Scheduled(), "1") << method;
+  }
+  Unload();
+  Load();
+  control::AdvanceClock(kWeek - hours(1));
+  EXPECT_EQ(Scheduled(), "1");
+  control::AdvanceClock(hours(1));
+  EXPECT_EQ(TellsService("autoBackupDue")["result"][0], SerialOf("sata"));
+}
+
+TEST_F(BackupSettings, OrderedBackupIsDueOnceItsRunHasMadeNone) {
   const auto endsWith = [&](eBACKUP_FREQUENCY frequency, int answer) {
     Send(5, Chosen("sata", Volume("Store"), {{folder, "", ""}}, BACKUP_METHOD_AUTO, frequency));
     EXPECT_EQ(Says(3)["ERR_TYPE"], 0);
@@ -131,12 +160,17 @@ TEST_F(BackupSettings, OrderedBackupIsDueUntilItIsMade) {
   Write(folder / "a.txt", "text");
   EXPECT_EQ(endsWith(BACKUP_FREQUENCY_WEEKLY, 6), 0);
   EXPECT_EQ(Scheduled(), "1");
+  std::string meanwhile;
+  whileCopying = [&] { meanwhile = Scheduled(); };
+  Write(folder / "b.txt", "text");
+  EXPECT_EQ(endsWith(BACKUP_FREQUENCY_MONTHLY, 6), 0);
+  EXPECT_EQ(meanwhile, "2");
 
   fs::remove_all(folder);
-  endsWith(BACKUP_FREQUENCY_WEEKLY, 9);
-  EXPECT_EQ(Scheduled(), "1") << "the last one still counts";
   endsWith(BACKUP_FREQUENCY_MONTHLY, 9);
-  EXPECT_EQ(Scheduled(), "2 due");
+  EXPECT_EQ(Scheduled(), "2") << "the last one still counts";
+  endsWith(BACKUP_FREQUENCY_WEEKLY, 9);
+  EXPECT_EQ(Scheduled(), "1 due");
 }
 
 TEST_F(BackupSettings, ScheduleThatCannotBeStoredIsTold) {

@@ -60,6 +60,8 @@ class PlayedFeature : public IRunFeature {
     return true;
   }
 
+  void BackupEnded(const std::string&) override {}
+
   bool MakeRestoreList(unsigned target, unsigned source, RestoreMgr& restore,
                        std::vector<BRCommon::RESTORE_INFO>& folders) override {
     std::vector<BRFeatMsg::BASIC_DEVICE_INFO> drives(kDrives.size() + 1);

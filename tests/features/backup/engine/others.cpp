@@ -205,6 +205,9 @@ TEST_F(Others, EachUserGetsHisOwnFilesBack) {
   fs::remove(prepared);
   for (const char* user : {"second", "first"}) uses(user, true);
   EXPECT_EQ(std::distance(fs::directory_iterator(top), {}), 2);
+  const fs::path theirs = Root(photos);
+  const auto moveAway = [&] { EXPECT_NE(rename(theirs.c_str(), (top / "x").c_str()), 0); };
+  EXPECT_EQ(StatusOf(ChildOf("second", moveAway)), 0) << "a backup is its owner's";
 }
 
 // Backups hold nothing hidden, so somebody else has put it there.

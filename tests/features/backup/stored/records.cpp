@@ -48,6 +48,12 @@ struct BackupRecords : testing::Test {
   const fs::path path = fs::temp_directory_path() / ("TalBRDB-" + std::to_string(getpid()));
 };
 
+TEST_F(BackupRecords, BelongToTheirOwnerAlone) {
+  BRDBMgr database(*disk, path);
+  ASSERT_TRUE(database.Init());
+  EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
 TEST_F(BackupRecords, FollowTheVolumeAndAreReplaced) {
   const uint64_t large = uint64_t{5} << 30;
   {

@@ -59,6 +59,7 @@ TEST_F(BackupSchedule, DrivesAreDueAfterAWholePeriodAndToldOfOnce) {
       {"never", 0, false, 0},
       {"odd", 3, false, 0},
       {"told", 1, true, 0},
+      {"cut off", 1, false, 0},  // the first one
       {"future", 1, false, kNow + kMonth},
   };
   for (const auto& each : drives) {
@@ -66,7 +67,7 @@ TEST_F(BackupSchedule, DrivesAreDueAfterAWholePeriodAndToldOfOnce) {
   }
   EXPECT_THAT(Due(), ElementsAre("nothing")) << "it hasn't started";
   scheduler.StartThread();
-  EXPECT_THAT(Due(), ElementsAre("just", "late", "month"));
+  EXPECT_THAT(Due(), ElementsAre("cut off", "just", "late", "month"));
   EXPECT_THAT(Due(), ElementsAre("nothing"));
   control::AdvanceClock(seconds(3600));
   std::this_thread::sleep_for(std::chrono::seconds(1));  // that is how soon a long wait sees it
@@ -83,6 +84,19 @@ TEST_F(BackupSchedule, AClockThatWasWrongPutsNoBackupOffForYears) {
   control::AdvanceClock(seconds(kWeek));
   std::this_thread::sleep_for(std::chrono::seconds(1));
   EXPECT_THAT(Due(), ElementsAre("known", "stored"));
+}
+
+TEST_F(BackupSchedule, AClockThatIsSetRightAfterTheLastBackupPutsNoneOffEither) {
+  constexpr uint64_t kYears = kNow + 36 * kMonth;
+  control::SetClock(mac::Time(seconds(kYears)));
+  scheduler.StartThread();
+  scheduler.RegisterDevice("A", {kYears, BACKUP_FREQUENCY_WEEKLY});
+  control::SetClock(mac::Time(seconds(kNow)));
+  scheduler.RegisterDevice("B", {kNow - kWeek, BACKUP_FREQUENCY_WEEKLY});
+  EXPECT_THAT(Due(), ElementsAre("B"));
+  control::AdvanceClock(seconds(kWeek));
+  scheduler.RegisterDevice("C", {kNow, BACKUP_FREQUENCY_WEEKLY});
+  EXPECT_THAT(Due(), testing::Contains("A"));
 }
 
 TEST_F(BackupSchedule, LastRegistrationCounts) {

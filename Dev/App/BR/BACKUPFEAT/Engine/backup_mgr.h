@@ -55,6 +55,9 @@ class IRunFeature {
   virtual bool ScheduleNextBackup(const std::string& serialNumber,
                                   const DeviceBackupInfo& backup) = 0;
 
+  // A backup has ended, whether it has succeeded or not. Comes before its final answer.
+  virtual void BackupEnded(const std::string& serialNumber) = 0;
+
   // Makes the list that command 10 would answer with now. False: ERR_TYPE 2.
   virtual bool MakeRestoreList(unsigned diskIndex, unsigned restoreDiskIndex, RestoreMgr& restore,
                                std::vector<BRCommon::RESTORE_INFO>& folders) = 0;

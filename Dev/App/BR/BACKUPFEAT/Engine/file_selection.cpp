@@ -54,7 +54,7 @@ void FileSelection::LeaveOutRecorded(FolderChanges& changes, const std::string& 
   const BRDBMgr::Records known = records_.GetMatchingRecords(copied);
   TakeOut(changes.files, [&](const File& file) {
     const auto record = known.find(records_.KeyOf(recordOf(file)));
-    return record != known.end() && record->second.size == file.size &&
-           record->second.modifiedTime >= file.modifiedTime;
+    return record != known.end() &&
+           !Differs(Tree::kOriginals, {file.size, file.modifiedTime, "", ""}, record->second);
   });
 }

@@ -10,6 +10,7 @@
 #include "Dev/App/BR/BACKUPFEAT/Engine/unfinished_file.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
+#include "mac/disks.h"
 
 namespace fs = ghc::filesystem;
 
@@ -21,16 +22,41 @@ constexpr wchar_t kModule[] = L"BACKUPFEAT";
 // to reach than the one above.
 constexpr unsigned kDeepest = 256;
 
+// FAT knows no dates before 1980.
+constexpr FileTime k1981(std::chrono::hours(4018 * 24));
+constexpr std::chrono::microseconds kBetweenZones = std::chrono::minutes(15);
+
+bool HasFraction(FileTime time) {
+  return time.time_since_epoch() % std::chrono::seconds(1) != std::chrono::microseconds(0);
+}
+
+// As FAT does, and as cameras do on exFAT: after summer time, or elsewhere, the same file has
+// another date.
+bool KeepsLocalTime(const fs::path& folder) {
+  mac::StatFs volume;
+  return mac::statfs(folder, volume) &&
+         (volume.f_fstypename == "msdos" || volume.f_fstypename == "exfat");
+}
+
 }  // namespace
 
-bool Differs(Tree tree, const FileInfo& file, const FileInfo& other) {
-  using std::chrono::milliseconds;
+bool Differs(Tree tree, const FileInfo& file, const FileInfo& other, bool inLocalTime) {
+  using namespace std::chrono;
+  if (file.size != other.size) return true;
+  const auto [older, newer] = std::minmax(file.modifiedTime, other.modifiedTime);
+  if (newer < k1981) return false;
+
   const FileInfo& copy = tree == Tree::kCopies ? file : other;
-  // Some file systems keep times in steps of 2 seconds, those that know fractions in 10 ms.
-  const bool isExact = copy.modifiedTime.time_since_epoch() % std::chrono::seconds(1) !=
-                       std::chrono::microseconds(0);
+  // Some file systems keep times in steps of 2 seconds, those that know fractions in 10 ms. Some
+  // programs that move files cut fractions off.
+  const bool isExact = HasFraction(copy.modifiedTime) && HasFraction(older);
   const milliseconds tolerance(isExact ? 10 : 2000);
-  return file.size != other.size || file.modifiedTime - other.modifiedTime > tolerance;
+  microseconds apart = newer - older;
+  if (inLocalTime && !isExact && apart < hours(24) - tolerance) {
+    apart %= kBetweenZones;
+    apart = std::min(apart, kBetweenZones - apart);
+  }
+  return apart > tolerance;
 }
 
 FolderContainer::FolderContainer(ICPLDisk& disk, Tree tree, const Folder& folder,
@@ -68,6 +94,7 @@ FolderComparison::FolderComparison(const ICPLManager& platform, Tree tree,
 bool FolderComparison::CompareFolder(const fs::path& folder, const fs::path& counterpart,
                                      const Visitor& visitor) {
   if (IsExcluded(folder)) return true;
+  inLocalTime_ = KeepsLocalTime(folder) || KeepsLocalTime(counterpart);
   Search search{visitor, {}, {}, ThreadPool()};
   search.pool.Enqueue([&] { Compare(search, folder, counterpart, true, 0); });
   search.pool.WaitUntilIdle();
@@ -123,7 +150,7 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
   for (const auto& [name, info] : entries.files) {
     const auto other = others.files.find(name);
     const bool isNew = other == others.files.end();
-    const bool changed = isNew || Differs(tree_, info, other->second);
+    const bool changed = isNew || Differs(tree_, info, other->second, inLocalTime_);
     if (!changed && !collectsUnchanged_) continue;
     if (isNew && HidesInItsPlace(counterpart / name)) continue;
     (changed ? changes.files : changes.unchanged)

@@ -48,8 +48,10 @@ struct FolderChanges {
   bool isEmpty = false;         // an empty folder that the counterpart lacks
 };
 
-// Whether a file of this tree counts as changed against the other tree's. An older one doesn't.
-bool Differs(Tree tree, const FileInfo& file, const FileInfo& other);
+// Whether a file of this tree counts as changed against the other tree's, be it newer or older.
+// What file systems make of dates is no change. `inLocalTime`: one of them may show all dates whole
+// quarter hours earlier or later than before.
+bool Differs(Tree tree, const FileInfo& file, const FileInfo& other, bool inLocalTime = false);
 
 class FolderComparison {
  public:
@@ -89,7 +91,7 @@ class FolderComparison {
   const Tree tree_;
   const std::atomic<bool>& stop_;
   std::vector<ghc::filesystem::path> excluded_;
-  bool collectsUnchanged_ = false, removesLeftBehind_ = false;
+  bool collectsUnchanged_ = false, removesLeftBehind_ = false, inLocalTime_ = false;
   std::mutex mutex_;  // for the next one
   std::vector<ghc::filesystem::path> unreadable_;
   std::atomic<bool> missesFolders_{false};

@@ -57,6 +57,7 @@ void BackupRun::Run() {
     NoteSuccess();
     return progress_.leftOutFiles() == 0 ? BRFeatMsg::kDone : BRFeatMsg::kFailed;
   });
+  feature_.BackupEnded(order_.serialNumber);
   PushResult(feature_, answer_, error, order_.diskIndex);
   // An automatic backup that is ended while it copies says so for the volume, and for itself.
   const bool saysItTwice = isAutomatic_ && isCopying_ && WasEnded(error);

@@ -9,6 +9,7 @@
 #include <optional>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
+#include "Dev/App/BR/BRC/file_change.h"
 #include "mac/disks.h"
 #include "mac/files.h"
 
@@ -130,10 +131,11 @@ bool RenameToFree(const Folder& folder, const std::string& from, const std::stri
 }
 
 bool RenameOver(Tree tree, const Folder& folder, const std::string& from, const std::string& to) {
-  struct stat old;
-  const bool isInTheWay =
-      tree == Tree::kCopies && StateOf(tree, folder, to, old) && !S_ISREG(old.st_mode);
-  if (isInTheWay && !MoveAside(folder, to)) return false;
+  struct stat old, file;
+  const bool stays = tree == Tree::kCopies && StateOf(tree, folder, to, old) &&
+                     (!S_ISREG(old.st_mode) || !StateOf(tree, folder, from, file) ||
+                      TimeOf(old.st_mtim) > TimeOf(file.st_mtim));
+  if (stays && !MoveAside(folder, to)) return false;
   const int place = folder.descriptor();
   return renameat(place, from.c_str(), place, to.c_str()) == 0;
 }

@@ -41,8 +41,8 @@ bool StateOf(Tree tree, const Folder& folder, const std::string& name, struct st
 // False with EEXIST: something has that name already, and stays.
 bool RenameToFree(const Folder& folder, const std::string& from, const std::string& to);
 
-// The file of the first name takes the place of an older one. What is there and no file moves aside
-// among the copies. False: errno.
+// The file of the first name takes the place of another one. Among the copies, a newer one moves
+// aside, and so does what is no file: the user may have nothing else of it. False: errno.
 bool RenameOver(Tree tree, const Folder& folder, const std::string& from, const std::string& to);
 
 // Gives what is in the way a free name: "a" becomes "a 1". Nothing is ever deleted in a backup.

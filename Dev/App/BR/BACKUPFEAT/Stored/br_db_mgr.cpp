@@ -52,9 +52,10 @@ int OpenOwnFile(sqlite3_vfs* files, const char* name, sqlite3_file* file, int fl
   return sqlite3_vfs_find(nullptr)->xOpen(files, name, file, flags, given);
 }
 
-// Somebody may have put a pipe there, which else waits for its other end.
+// Somebody may have put a pipe there, which else waits for its other end. A new file is for its
+// owner alone: the names of private files stand in it.
 int OpenAtOnce(const char* path, int flags, int mode) {
-  return open(path, flags | O_NONBLOCK, mode);
+  return open(path, flags | O_NONBLOCK, mode & 0600);
 }
 
 // How SQLite reaches the database.

@@ -159,8 +159,11 @@ std::optional<DeviceBackupInfo> BRPrefMgr::UpdatePrefFile(const BRCommon::BACKUP
                                                           unsigned parts) const {
   DeviceBackupInfo schedule;
   const bool isStored = Change(__func__, serialNumber, [&](Json::Value& drive) {
-    drive["METHOD"] = pref.method;
-    drive["FREQUENCY"] = pref.frequency;
+    const bool schedules = pref.method == BACKUP_METHOD_AUTO || !(parts & kByHand);
+    if (schedules || ScheduleOf(drive).frequency == BACKUP_FREQUENCY_NONE) {
+      drive["METHOD"] = pref.method;
+      drive["FREQUENCY"] = schedules ? pref.frequency : BACKUP_FREQUENCY_NONE;
+    }
     if (parts & kCurrentTarget) drive["CURRENT_TARGET"] = volume;
     if (parts & kBackupTime) StampNow(drive);
     drive["VOLUMES"][volume]["BACKUP_INFO"] = pref.backupInfo.MakeJson();

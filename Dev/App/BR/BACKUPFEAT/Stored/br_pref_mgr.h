@@ -24,6 +24,7 @@ class BRPrefMgr {
   enum Part : unsigned {
     kCurrentTarget = 1,  // the volume becomes that of the drive
     kBackupTime = 2,     // the next automatic backup is due a whole period from now
+    kByHand = 4,         // unless `pref` is automatic, it neither ends a schedule nor begins one
   };
   enum Found { kUnreadable, kNothing, kPref };
 
