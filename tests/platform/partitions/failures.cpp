@@ -469,6 +469,22 @@ TEST(Refused, IsDeletingForWhatCannotGrow) {
   }
 }
 
+// Right behind a container may lie the first one of an extended partition.
+TEST(Refused, IsDeletingBehindTheBorderOfAnExtendedPartition) {
+  QuickMachine machine("14.5.0", {"sd-card"});
+  const auto disk = DiskObject();
+  const auto growsOver = [&](std::string container, std::string partition) {
+    bool sizeSet = false;
+    std::wstring fileSystem = L"ExFAT";
+    EXPECT_TRUE(
+        disk->FormatPartition(kDisk, fileSystem, 0, container, L"Work", L"APFS", L"", sizeSet));
+    return disk->DeleteAndReSizePartition(kDisk, 0, container, 0, 0, partition, fileSystem, false);
+  };
+  EXPECT_FALSE(growsOver("disk2s2", "disk2s5"));
+  EXPECT_TRUE(growsOver("disk2s5", "disk2s6"));
+  EXPECT_EQ(LayoutOf("sd-card"), "msdos CARD 16384, apfs{Work} 16384,  28286, apfs{Work} 28285");
+}
+
 TEST(Shrinking, HasLimits) {
   QuickMachine machine("14.5.0", {"usb-nvme"});
   unsigned long long smallest = 0, largest = 0;
