@@ -118,7 +118,7 @@ TEST_F(AllDisks, ShowWhatTheyHold) {
   const std::pair<const char*, const char*> kLayouts[] = {
       {"system", "- 200, *apfs{Mac HD, Extra} 243996"},
       // The last one is of a type that nobody knows.
-      {"sata", "exfat Store 1024, - 16, hfs Photos 512, - Unmountable 128, free 367"},
+      {"sata", "exfat Store 1024, - 16, hfs Photos 512, - Unmountable 128, - 64, free 303"},
       {"usb-sata", "exfat Portable 8190"},
       {"usb-nvme", "- 200, apfs{Work, Vault, Notes} 7990"},
       {"thunderbolt", "- 200, exfat Bolt 7990"},
