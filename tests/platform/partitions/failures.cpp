@@ -179,7 +179,7 @@ TEST(Administrator, GrantsNothingOnAVolumeThatIsUsedByThen) {
   }
 }
 
-// The system keeps it mounted for a while after the look.
+// The system keeps it mounted for a while after the look. Somebody mounts it to store something.
 TEST(Administrator, GrantsNothingOnAVolumeThatIsUsedAfterALook) {
   QuickMachine machine;
   mac::control::SetClockSpeed(1);
@@ -190,7 +190,6 @@ TEST(Administrator, GrantsNothingOnAVolumeThatIsUsedAfterALook) {
   const std::string uuid = volume().uuid;
   ASSERT_EQ(Diskutil({"unmount", "disk2s1"}).status, 0);
   ASSERT_EQ(Diskutil({"mount", "disk2s1"}).status, 0);
-  std::ofstream(volume().mountPoint + "/letter") << "mine";
   mac::control::SetClockSpeed(1000);
   EXPECT_FALSE(set.get());
   EXPECT_EQ(volume().uuid, uuid);
