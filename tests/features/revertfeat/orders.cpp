@@ -95,6 +95,13 @@ TEST_F(Orders, AreGivenUpDuringTheDownload) {
   Macctl("drive usb-nvme " + locked);
   Do(kRevert, host.portable);
   host.HearsUntil("RequestToDownload_SArea");
+  Do(kCancel);
+  constexpr int kNetworkError = 6;
+  Do(kImage, host.portable, "REQ_RESULT", kNetworkError);
+  EXPECT_THAT(host.HearsUntil(kAnswer), HasSubstr(kCancelled)) << "that has ended the download";
+
+  Do(kRevert, host.portable);
+  host.HearsUntil("RequestToDownload_SArea");
   Do(kImage, host.portable);
   EXPECT_THAT(host.HearsUntil(kAnswer), Not(HasSubstr(kCancelled)));
   EXPECT_LT(Mode(), 2) << "it is a new one";
