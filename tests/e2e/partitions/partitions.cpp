@@ -335,14 +335,21 @@ TEST_F(Partitions, AreChangedAsTheUserHasSeenThem) {
 
   divide(512);
   const auto before = AllBut("");
-  for (const char* attempt : {"first", "second"}) {
-    for (int command : {3, 4, 5}) EXPECT_EQ(Tell(command, order)["ERR_TYPE"], command) << attempt;
-  }
+  for (int command : {3, 5, 4, 4}) EXPECT_EQ(Tell(command, order)["ERR_TYPE"], command);
   EXPECT_EQ(AllBut(""), before);
 
   Tell(1, order);
   for (int command : {3, 5, 4}) EXPECT_EQ(Tell(command, order)["ERR_TYPE"], 0) << command;
   EXPECT_EQ(LayoutOf("usb-sata"), "msdos EFI 200, exfat Old 512, apfs{Work} 7478");
+
+  // What a change has left that failed half-way can be changed, too.
+  Macctl("fault program diskutil rename status=1");
+  order["CREATE_PARTITIONS_LIST"] = *ParseJson(
+      R"([{"PARTITION_FILE_SYSTEM":1,"PARTITION_LABEL":"A","PARTITION_SIZE":1073741824}])");
+  EXPECT_EQ(Tell(5, order)["ERR_TYPE"], 5);
+  EXPECT_EQ(Tell(3, order)["ERR_TYPE"], 0);
+  EXPECT_EQ(LayoutOf("usb-sata"),
+            "msdos EFI 200, exfat Old 512, apfs{Work} 2048, exfat New/64K 1024");
 }
 
 // An administrator may take a day.

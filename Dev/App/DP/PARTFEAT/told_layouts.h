@@ -20,7 +20,7 @@ struct PartitionPlace {
 class ToldLayouts {
  public:
   // Of the partition, or container, with this name; `unknown` before any layout of the disk was
-  // told.
+  // told. Where nothing lies, if the last one hasn't shown it.
   PartitionPlace PlaceOf(unsigned char disk, const std::string& name, PartitionPlace unknown) const;
 
   // Who is told with a failure may order the same again without another look: then what he has seen
