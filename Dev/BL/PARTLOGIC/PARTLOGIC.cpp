@@ -103,10 +103,12 @@ class DiskPartitionMgr : public IPARTLOGIC {
                                           uint64_t extraSize, unsigned char deletedNumber,
                                           std::string deleted,
                                           ePARTLOGIC_FileSystemType deletedFileSystem,
-                                          bool alreadyFree) override {
+                                          bool alreadyFree, uint64_t offset,
+                                          uint64_t size) override {
     auto change = [&](ICPLDisk& disk, unsigned char n) {
       std::wstring fileSystem = GetFileSystemType(deletedFileSystem);
-      return disk.DeleteAndReSizePartition(n, grownNumber, grown, extraSize, deletedNumber, deleted,
+      return (alreadyFree || IsAsSeen(n, deleted, offset, size)) &&
+             disk.DeleteAndReSizePartition(n, grownNumber, grown, extraSize, deletedNumber, deleted,
                                            fileSystem, alreadyFree);
     };
     return Result(

@@ -99,12 +99,14 @@ class IPARTLOGIC {
                                          uint64_t offset, uint64_t size,
                                          bool& allocationSizeSet) = 0;
   // Deletes one partition, unless its space is `alreadyFree`, and grows an APFS container over it.
+  // `offset` and `size` are those of the deleted one, as above.
   virtual ePARTLOGIC_Err DeleteAndReSizePartition(unsigned diskIndex, unsigned char driveNumber,
                                                   unsigned char grownNumber, std::string grown,
                                                   uint64_t extraSize, unsigned char deletedNumber,
                                                   std::string deleted,
                                                   ePARTLOGIC_FileSystemType deletedFileSystem,
-                                                  bool alreadyFree) = 0;
+                                                  bool alreadyFree, uint64_t offset,
+                                                  uint64_t size) = 0;
   // Shrinks an APFS container to `newSize`, and makes volumes in the space behind it. `offset` as
   // above.
   virtual ePARTLOGIC_Err ReSizeAndCreatePartitions(unsigned diskIndex, unsigned char driveNumber,

@@ -23,8 +23,7 @@ constexpr struct {
                 {"GUID_partition_scheme", kGPT},
                 {"Apple_partition_scheme", kApple}};
 
-// On GPT disks; partitions of other types are not listed. The feature's own categories go by these
-// names.
+// On GPT disks; other types have no name. The feature's own categories go by these.
 constexpr struct {
   const char* content;
   const wchar_t* name;
@@ -45,6 +44,8 @@ constexpr struct {
     {"52637672-7900-11AA-AA11-00306543ECAC", L"Apple APFS Recovery Partition"},
     {kCoreStorage, L"Apple APFS Core Storage Partition"},
 };
+
+constexpr char kUnused[] = "00000000-0000-0000-0000-000000000000";
 
 constexpr wchar_t kPrimary[] = L"Primary Partition", kLogical[] = L"Logical Partition",
                   kExtended[] = L"Extended Partition";
@@ -103,9 +104,8 @@ bool SetTypeName(CPLPartitionInfo& partition, const std::string& content,
     if (content != type.content) continue;
     partition.partitionType = type.name;
     partition.isDynamic = partition.partitionType == L"Dynamic Partition";
-    return true;
   }
-  return false;
+  return content != kUnused;
 }
 
 // The container may lie on several disks: its size is that of all of them.

@@ -48,7 +48,17 @@ bool IsContainer(const mac::io_service_t& partition) {
   return mac::IORegistryEntryCreateCFProperty(partition, "Content").asString() == kAPFSContainer;
 }
 
-// Only the space right behind a container is of use to it.
+// Whether it lies in an extended partition, which the registry doesn't list.
+bool IsLogical(const ChangedDisk& disk, const mac::io_service_t& partition) {
+  constexpr unsigned kMBR = 0, kFirstLogical = 5;
+  unsigned scheme = kMBR;
+  CPLDiskImplMac().GetDiskPartitionType(static_cast<unsigned long>(disk.Number()), &scheme);
+  return scheme == kMBR &&
+         mac::IORegistryEntryCreateCFProperty(partition, "Partition ID").asUInt() >= kFirstLogical;
+}
+
+// Only the space right behind a container is of use to it, up to the border of an extended
+// partition.
 bool LiesRightBehind(const ChangedDisk& disk, const mac::io_service_t& container,
                      const mac::io_service_t& partition) {
   const auto base = [](const mac::io_service_t& entry) {
@@ -56,6 +66,7 @@ bool LiesRightBehind(const ChangedDisk& disk, const mac::io_service_t& container
   };
   const std::vector<mac::io_service_t> all = disk.Partitions();
   return base(container) < base(partition) &&
+         IsLogical(disk, container) == IsLogical(disk, partition) &&
          std::none_of(all.begin(), all.end(), [&](const mac::io_service_t& other) {
            return base(container) < base(other) && base(other) < base(partition);
          });

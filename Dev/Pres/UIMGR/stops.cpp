@@ -79,7 +79,7 @@ void Stops::StopFilefetcherIfRunning() {
   const bool isInstaller =
       !isForRevert && (state.talveronUpdateState.exchange(0) == 1 || state.talveronUpdateStatus);
   if (isForRevert) state.psidRevertCancelled = true;
-  if (!isInstaller) CancelRevert();
+  CancelRevert();
   if (reverting == 1) state.psidRevertState = 0;
   if (reverting != 1 && !isInstaller) return;  // nothing is downloaded
   const auto system = PlatformObject<ICPLSystem>(

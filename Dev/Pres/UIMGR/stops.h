@@ -24,8 +24,8 @@ class Stops {
   void StopDM();
   void StopBR();
 
-  // The download of the application's installer. If there is none: the reset of a drive, with its
-  // download.
+  // The download of the application's installer, and a reset that hasn't reached its drive yet,
+  // with its download.
   void StopFilefetcherIfRunning();
 
  private:

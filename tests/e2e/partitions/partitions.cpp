@@ -7,6 +7,7 @@
 #include "outside/talpack/packages.h"
 #include "tests/support/disk_layouts.h"
 #include "tests/support/product.h"
+#include "tests/support/programs.h"
 
 namespace {
 
@@ -117,7 +118,7 @@ TEST_F(AllDisks, ShowWhatTheyHold) {
   const std::pair<const char*, const char*> kLayouts[] = {
       {"system", "- 200, *apfs{Mac HD, Extra} 243996"},
       // The last one is of a type that nobody knows.
-      {"sata", "exfat Store 1024, - 16, hfs Photos 512, - Unmountable 128, free 367"},
+      {"sata", "exfat Store 1024, - 16, hfs Photos 512, - Unmountable 128, - 64, free 303"},
       {"usb-sata", "exfat Portable 8190"},
       {"usb-nvme", "- 200, apfs{Work, Vault, Notes} 7990"},
       {"thunderbolt", "- 200, exfat Bolt 7990"},
@@ -288,10 +289,6 @@ TEST_F(Partitions, StayWhenTheCommandMeansNoDisk) {
           "RESIZE_AND_CREATE_PARTITION_DETAILS_RESIZE_PART_MOUNT_POINT"})
       request[partition] = DiskOf("flash") + "s1";
     refuses(request, "NTFS, or a partition of another disk");
-    if (command != 3) continue;
-    request = fitting;
-    request["FORMAT_PARTITION_DETAILS_PART_STARTING_OFFSET"] = 4096;
-    refuses(request, "a partition that lay elsewhere");
   }
   EXPECT_EQ(AllBut(""), before);
   // Nor is it left to the disk utility to spare the running system.
@@ -310,6 +307,49 @@ TEST_F(Partitions, StayWhenTheCommandMeansNoDisk) {
   }
   EXPECT_EQ(LayoutIn(Tell(1, fitting)), "");
   EXPECT_EQ(AllBut(""), after);
+}
+
+// Whatever an order says of places and sizes. The Disk Utility may divide the disk anew while he
+// looks at it: the names stay, and mean others.
+TEST_F(Partitions, AreChangedAsTheUserHasSeenThem) {
+  const std::string disk = DiskOf("usb-sata");
+  const auto divide = [&](uint64_t first) {
+    const auto bytes = [](uint64_t size) { return std::to_string(size * kMiB) + "b"; };
+    ASSERT_EQ(Diskutil({"partitionDisk", disk, "GPT", "exfat", "Old", bytes(first), "apfs", "Work",
+                        bytes(4096), "exfat", "Films", bytes(1024)})
+                  .status,
+              0);
+  };
+  divide(1024);
+  Json::Value order = Format("usb-sata", "s4");
+  const Json::Value shown = Tell(1, order);
+  order["FORMAT_PARTITION_DETAILS_PART_STARTING_OFFSET"] = 4096;
+  order["FORMAT_PARTITION_DETAILS_PART_TOTAL_SIZE"] = 1;
+  order["RESIZE_AND_CREATE_PARTITION_DETAILS_RESIZE_PART_MOUNT_POINT"] = Picked("Work", shown);
+  order["RESIZE_AND_CREATE_PARTITION_DETAILS_RESIZE_PART_START_OFFSET"] = 4096;
+  order["RESIZE_AND_CREATE_PARTITION_DETAILS_RESIZE_PART_SIZE"] = 2048 * kMiB;
+  order["CREATE_PARTITIONS_LIST"] = Json::arrayValue;
+  order["DELETE_AND_RESIZE_PARTITION_DETAILS_RESIZE_PART_MOUNT_POINT"] = Picked("Work", shown);
+  order["DELETE_AND_RESIZE_PARTITION_DETAILS_DELETE_PART_MOUNT_POINT"] = disk + "s4";
+  order["DELETE_AND_RESIZE_PARTITION_DETAILS_DELETE_PART_FILE_SYSTEM"] = 1;
+
+  divide(512);
+  const auto before = AllBut("");
+  for (int command : {3, 5, 4, 4}) EXPECT_EQ(Tell(command, order)["ERR_TYPE"], command);
+  EXPECT_EQ(AllBut(""), before);
+
+  Tell(1, order);
+  for (int command : {3, 5, 4}) EXPECT_EQ(Tell(command, order)["ERR_TYPE"], 0) << command;
+  EXPECT_EQ(LayoutOf("usb-sata"), "msdos EFI 200, exfat Old 512, apfs{Work} 7478");
+
+  // What a change has left that failed half-way can be changed, too.
+  Macctl("fault program diskutil rename status=1");
+  order["CREATE_PARTITIONS_LIST"] = *ParseJson(
+      R"([{"PARTITION_FILE_SYSTEM":1,"PARTITION_LABEL":"A","PARTITION_SIZE":1073741824}])");
+  EXPECT_EQ(Tell(5, order)["ERR_TYPE"], 5);
+  EXPECT_EQ(Tell(3, order)["ERR_TYPE"], 0);
+  EXPECT_EQ(LayoutOf("usb-sata"),
+            "msdos EFI 200, exfat Old 512, apfs{Work} 2048, exfat New/64K 1024");
 }
 
 // An administrator may take a day.
@@ -353,8 +393,8 @@ TEST_F(Partitions, NobodyWaitsForAHangingProgram) {
   other["DP_DISK_INDEX"] = IndexOf("flash");
   Macctl("fault program diskutil partitionDisk seconds=1000000");
   Order(2, hanging);
-  ASSERT_TRUE(mac::machine::Await([] { return Macctl("show faults").size() == 0; },
-                                  std::chrono::hours(1)));
+  ASSERT_TRUE(
+      mac::machine::Await([] { return Macctl("show faults").size() == 0; }, std::chrono::hours(1)));
   EXPECT_EQ(LayoutIn(Tell(1, other)), "msdos STICK 30531");
   EXPECT_TRUE(product.Ends());
 }

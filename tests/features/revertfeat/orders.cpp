@@ -3,6 +3,8 @@
 
 #include "Dev/Foun/json.h"
 #include "tests/features/revertfeat/feature.h"
+#include "tests/support/patience.h"
+#include "tests/support/programs.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -93,9 +95,30 @@ TEST_F(Orders, AreGivenUpDuringTheDownload) {
   Macctl("drive usb-nvme " + locked);
   Do(kRevert, host.portable);
   host.HearsUntil("RequestToDownload_SArea");
+  Do(kCancel);
+  constexpr int kNetworkError = 6;
+  Do(kImage, host.portable, "REQ_RESULT", kNetworkError);
+  EXPECT_THAT(host.HearsUntil(kAnswer), HasSubstr(kCancelled)) << "that has ended the download";
+
+  Do(kRevert, host.portable);
+  host.HearsUntil("RequestToDownload_SArea");
   Do(kImage, host.portable);
   EXPECT_THAT(host.HearsUntil(kAnswer), Not(HasSubstr(kCancelled)));
   EXPECT_LT(Mode(), 2) << "it is a new one";
+}
+
+// That takes as long as somebody has files open there, and the owner finds the password just then.
+TEST_F(Orders, AreGivenUpWhileTheVolumesAreTakenOff) {
+  Do(kRevert, host.portable);
+  host.HearsUntil("RequestToDownload_SArea");
+  const std::string used = DeviceOfVolume("Vault");
+  Macctl("fault volume.unmount " + used);
+  Do(kImage, host.portable);
+  ASSERT_TRUE(Await([] { return Macctl("show faults").size() == 0; }));
+  Macctl("drive usb-nvme mode=3 password=found");
+  ASSERT_EQ(Diskutil({"unmount", used}).status, 0);
+  EXPECT_THAT(host.HearsUntil(kAnswer), HasSubstr(kCancelled));
+  EXPECT_EQ(Mode(), 3);
 }
 
 // Who has no password may work with the drive all the time. What he saved during the reset would be

@@ -18,7 +18,7 @@ const struct Expected {
   const char* link;
 } kDrives[] = {
     {"system", DIM_NVME, "disk1(disk1s1 disk1s6)", 2, "Example, 8 x 4"},
-    {"sata", DIM_SATA, "disk2s1 disk2s3", 4, "ATA8-ACS, mode 3"},
+    {"sata", DIM_SATA, "disk2s1 disk2s3", 5, "ATA8-ACS, mode 3"},
     {"usb-sata", DIM_USB_SATA, "disk3s1", 1, "USB 4"},
     {"usb-nvme", DIM_USB_NVME, "disk5(disk5s1 disk5s2 disk5s3)", 2, "USB 5"},
     {"thunderbolt", DIM_NVME, "disk6s2", 2, "Orvenda, 8 x 4"},

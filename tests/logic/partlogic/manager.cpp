@@ -141,7 +141,7 @@ TEST_F(Manager, RefusesWhatItCannotFindOrMake) {
       {ePARTLOGIC_DeleteFailed,
        [&](unsigned i, unsigned char n, std::wstring) {
          return manager->DeleteAndReSizePartition(i, n, 1, partition, 0, 1, partition,
-                                                  ePARTLOGIC_ExFAT, false);
+                                                  ePARTLOGIC_ExFAT, false, 0, 0);
        }},
       {ePARTLOGIC_ResizeFailed,
        [&](unsigned i, unsigned char n, std::wstring kind) {

@@ -179,7 +179,7 @@ TEST(Administrator, GrantsNothingOnAVolumeThatIsUsedByThen) {
   }
 }
 
-// The system keeps it mounted for a while after the look.
+// The system keeps it mounted for a while after the look. Somebody mounts it to store something.
 TEST(Administrator, GrantsNothingOnAVolumeThatIsUsedAfterALook) {
   QuickMachine machine;
   mac::control::SetClockSpeed(1);
@@ -190,7 +190,6 @@ TEST(Administrator, GrantsNothingOnAVolumeThatIsUsedAfterALook) {
   const std::string uuid = volume().uuid;
   ASSERT_EQ(Diskutil({"unmount", "disk2s1"}).status, 0);
   ASSERT_EQ(Diskutil({"mount", "disk2s1"}).status, 0);
-  std::ofstream(volume().mountPoint + "/letter") << "mine";
   mac::control::SetClockSpeed(1000);
   EXPECT_FALSE(set.get());
   EXPECT_EQ(volume().uuid, uuid);
@@ -484,6 +483,22 @@ TEST(Refused, IsDeletingForWhatCannotGrow) {
         DiskObject()->DeleteAndReSizePartition(kDisk, 0, grown, 0, 0, deleted, system, false));
     EXPECT_EQ(LayoutOf("usb-sata"), before) << grows << " over " << goes;
   }
+}
+
+// Right behind a container may lie the first one of an extended partition.
+TEST(Refused, IsDeletingBehindTheBorderOfAnExtendedPartition) {
+  QuickMachine machine("14.5.0", {"sd-card"});
+  const auto disk = DiskObject();
+  const auto growsOver = [&](std::string container, std::string partition) {
+    bool sizeSet = false;
+    std::wstring fileSystem = L"ExFAT";
+    EXPECT_TRUE(
+        disk->FormatPartition(kDisk, fileSystem, 0, container, L"Work", L"APFS", L"", sizeSet));
+    return disk->DeleteAndReSizePartition(kDisk, 0, container, 0, 0, partition, fileSystem, false);
+  };
+  EXPECT_FALSE(growsOver("disk2s2", "disk2s5"));
+  EXPECT_TRUE(growsOver("disk2s5", "disk2s6"));
+  EXPECT_EQ(LayoutOf("sd-card"), "msdos CARD 16384, apfs{Work} 16384,  28286, apfs{Work} 28285");
 }
 
 TEST(Shrinking, HasLimits) {

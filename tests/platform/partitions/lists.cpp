@@ -137,7 +137,9 @@ TEST(PartitionList, NamesPartitionsByTheirTable) {
               ElementsAre("1 disk2s1 Primary Partition, 1073741824 at 1048576, scheme 1",
                           "2 disk2s2 MS Reserved Partition, 16777216 at 1074790400, scheme 1",
                           "3 disk2s3 HFS+ Partition, 536870912 at 1091567616, scheme 1",
-                          "4 disk2s4 Primary Partition, 134217728 at 1628438528, scheme 1"));
+                          "4 disk2s4 Primary Partition, 134217728 at 1628438528, scheme 1",
+                          "5 disk2s5 , 67108864 at 1762656256, scheme 1"))
+      << "also one of a type that nobody knows";
 }
 
 // The registry lists neither the extended partition nor which ones lie in it.

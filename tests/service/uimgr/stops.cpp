@@ -59,18 +59,17 @@ TEST_F(Stopping, AUserInterfaceThatLeavesStopsItsWork) {
   EXPECT_EQ(Sent().size(), 5u) << "all ends anyway";
 }
 
-// An order to reset a drive may be anywhere, unless the user has stopped an installer.
+// An order to reset a drive may be anywhere, so its feature is always told.
 TEST_F(Stopping, OnlyWhatDownloadsIsStopped) {
   UIMgrState& state = at.manager->state;
   const struct {
     int reverting, installer;
     int revertingAfter, installerAfter;
-    bool cancelled, killed, tellsFeature;
+    bool cancelled, killed;
     bool silent = false;  // nothing of the installer has arrived, so no stage tells of it
   } cases[] = {
-      {0, 0, 0, 0, false, false, true}, {1, 0, 0, 0, true, true, true},
-      {2, 1, 2, 1, true, false, true},  {3, 0, 3, 0, false, false, true},
-      {0, 1, 0, 0, false, true, false}, {0, 0, 0, 0, false, true, false, true},
+      {0, 0, 0, 0, false, false}, {1, 0, 0, 0, true, true},  {2, 1, 2, 1, true, false},
+      {3, 0, 3, 0, false, false}, {0, 1, 0, 0, false, true}, {0, 0, 0, 0, false, true, true},
   };
   for (const auto& row : cases) {
     state.psidRevertState = row.reverting;
@@ -84,7 +83,7 @@ TEST_F(Stopping, OnlyWhatDownloadsIsStopped) {
     EXPECT_EQ(state.psidRevertState, row.revertingAfter);
     EXPECT_EQ(state.talveronUpdateState, row.installerAfter);
     EXPECT_EQ(state.psidRevertCancelled, row.cancelled);
-    EXPECT_EQ(Sent().size() - sent, row.tellsFeature ? 1 : 0) << row.reverting;
+    EXPECT_EQ(Sent().size() - sent, 1u) << row.reverting;
     EXPECT_EQ(at.server.retryFlags.size(), row.killed ? 2u : 1u) << row.reverting;
   }
 }

@@ -28,7 +28,7 @@ std::vector<CPLNewVolume> VolumesOf(IPARTLOGIC& logic, const DPPresMsg::NewParti
 }
 
 ePARTLOGIC_Err CarryOut(IPARTLOGIC& logic, const DPPresMsg& request, unsigned char disk,
-                        bool& allocationSizeSet) {
+                        const ToldLayouts& told, bool& allocationSizeSet) {
   bool online = false;
   logic.GetDiskOnlineStatus(kNone, disk, online);
   if (!online) return FailureOf(request);
@@ -41,20 +41,24 @@ ePARTLOGIC_Err CarryOut(IPARTLOGIC& logic, const DPPresMsg& request, unsigned ch
   }
   if (request.cmdType == DPPresMsg::kFormat) {
     const auto& details = request.format;
+    const auto place = told.PlaceOf(disk, details.mountPoint, {details.offset, details.size});
     return logic.FormatPartition(kNone, disk, details.present, details.number, details.mountPoint,
                                  details.label, details.wanted, details.allocationSize,
-                                 details.isNonPlatform, details.offset, details.size,
+                                 details.isNonPlatform, place.offset, place.size,
                                  allocationSizeSet);
   }
   if (request.cmdType == DPPresMsg::kDeleteAndGrow) {
     const auto& details = request.deleteAndGrow;
+    const auto place = told.PlaceOf(disk, details.deleted, {});
     return logic.DeleteAndReSizePartition(kNone, disk, details.grownNumber, details.grown,
                                           details.extraSize, details.deletedNumber, details.deleted,
-                                          details.deletedFileSystem, details.isAlreadyFree);
+                                          details.deletedFileSystem, details.isAlreadyFree,
+                                          place.offset, place.size);
   }
   const auto& details = request.shrinkAndCreate;
+  const auto place = told.PlaceOf(disk, details.container, {details.offset, 0});
   return logic.ReSizeAndCreatePartitions(kNone, disk, details.number, details.container,
-                                         details.offset, details.newSize,
+                                         place.offset, details.newSize,
                                          VolumesOf(logic, details.partitions), allocationSizeSet);
 }
 
@@ -100,7 +104,8 @@ FeatureAnswer PARTFEAT::ShowLayout(const DPPresMsg& request) {
   DPFeatMsg answer;
   answer.type = request.cmdType;
   answer.oprType = request.oprType;
-  GetDiskPartitionInformation(*logic, request, answer.disk);
+  if (const auto listed = GetDiskPartitionInformation(*logic, request, answer.disk))
+    told_.Remember(*listed, false);
   return answer.ToStr();
 }
 
@@ -113,10 +118,15 @@ FeatureAnswer PARTFEAT::ChangeDisk(const DPPresMsg& request) {
   answer.type = request.cmdType;
   answer.error = FailureOf(request);
   if (const auto disk = NumberOf(request))
-    answer.error = CarryOut(*logic, request, *disk, answer.isAllocationSizeProper);
-  const bool listed = GetDiskPartitionInformation(*logic, request, answer.disk);
+    answer.error = CarryOut(*logic, request, *disk, told_, answer.isAllocationSizeProper);
+  const auto listed = GetDiskPartitionInformation(*logic, request, answer.disk);
   answer.disk.index = request.diskIndex;
-  if (listed) RefreshRecords(request.diskIndex);
+  if (listed) {
+    // Who wanted the whole disk emptied means nothing that was there.
+    const bool isNew = answer.error == ePARTLOGIC_OK || request.cmdType == DPPresMsg::kInitialize;
+    told_.Remember(*listed, !isNew);
+    RefreshRecords(request.diskIndex);
+  }
   return answer.ToStr();
 }
 
@@ -134,8 +144,9 @@ std::optional<unsigned char> PARTFEAT::NumberOf(const DPPresMsg& request) const 
 }
 
 // Reading may wait for an administrator, and the disk be another one by then.
-bool PARTFEAT::GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresMsg& request,
-                                           DPFeatMsg::Disk& disk) const {
+std::optional<DISK_INFO> PARTFEAT::GetDiskPartitionInformation(IPARTLOGIC& logic,
+                                                               const DPPresMsg& request,
+                                                               DPFeatMsg::Disk& disk) const {
   const unsigned char number = NumberOf(request).value_or(kNone);
   // Nobody can change a disk until the last change is answered. So that answer only waits for him
   // where there are logical partitions.
@@ -155,11 +166,11 @@ bool PARTFEAT::GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresMsg& r
   const bool isReserved = isSingleGPT && GetPartitionType(info.partitions.front().partitionType) ==
                                              DPFeatMsg::kMSReserved;
   if (isEmptyMBR || isReserved) disk.style = ePARTLOGIC_OtherStyle;  // nothing to list
-  if (disk.style == ePARTLOGIC_OtherStyle || (!disk.isOnline && !isSingleGPT)) return false;
+  if (disk.style == ePARTLOGIC_OtherStyle || (!disk.isOnline && !isSingleGPT)) return {};
 
   disk.partitions = LayoutOf(info, logic, {request.shrinkNumber, request.shrinkStore});
   disk.partitionCount = static_cast<uint8_t>(disk.partitions.size());
-  return true;
+  return info;
 }
 
 // The two claims are never held together.

@@ -12,6 +12,7 @@
 #include "Dev/App/DP/PARTFEAT/dp_feat_msg.h"
 #include "Dev/App/DP/PARTFEAT/dp_pres_msg.h"
 #include "Dev/App/DP/PARTFEAT/layout.h"
+#include "Dev/App/DP/PARTFEAT/told_layouts.h"
 #include "Dev/App/FeatCommon/feature.h"
 #include "Dev/BL/PARTLOGIC/manager.h"
 #include "Dev/Foun/loaded_library.h"
@@ -31,10 +32,12 @@ class PARTFEAT : public Feature<PARTFEAT, DPPresMsg> {
   FeatureAnswer ChangeDisk(const DPPresMsg& request);
 
   std::optional<unsigned char> NumberOf(const DPPresMsg& request) const;
-  // False when there is nothing to list.
-  bool GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresMsg& request,
-                                   DPFeatMsg::Disk& disk) const;
+  // None when there is nothing to list.
+  std::optional<DISK_INFO> GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresMsg& request,
+                                                       DPFeatMsg::Disk& disk) const;
   void RefreshRecords(uint8_t diskIndex) const;
 
   Loaded<IPARTLOGIC> NewLogic() const;  // for one command; empty: logged
+
+  ToldLayouts told_;
 };

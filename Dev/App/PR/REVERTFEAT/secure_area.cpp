@@ -108,7 +108,9 @@ PRFeatMsg REVERTFEAT::Run(const Flow& flow, const PRPresMsg& image) {
     if (flow.isForRecovery && !CanBeOpened(*drive))
       return flow.Fail(Answer::kNotOpened, "Failed to open Disk handle ");
   }
-  switch (image.result) {
+  // A cancel ends the download, which may take that for something else.
+  const bool isCancelled = image.result != PRPresMsg::kReady && IsCancelled(*awaited_);
+  switch (isCancelled ? PRPresMsg::kCancelled : image.result) {
     case PRPresMsg::kReady:
       break;
     case PRPresMsg::kCancelled:
