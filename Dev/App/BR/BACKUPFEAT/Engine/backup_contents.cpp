@@ -16,8 +16,8 @@ namespace fs = ghc::filesystem;
 namespace {
 
 constexpr int kDepthInHome = 4;  // "/", "Users", "ann", "Documents"
-// The Finder shows it, though the folder around it is hidden.
-constexpr char kCloudFolder[] = "Library/Mobile Documents";
+// The Finder shows them, though the folder around them is hidden.
+constexpr const char* kCloudFolders[] = {"Library/Mobile Documents", "Library/CloudStorage"};
 
 class Contents {
  public:
@@ -32,7 +32,9 @@ class Contents {
     const bool isHidden = !disk_.IsPathEligible(tp_strutils::UTF8ToWide(folder));
     const bool isHome = folder.parent_path() == homes_;
     if (isHidden || (isHome && IsAnothers(folder))) return;
-    if (isHome && OpenCopy(folder / kCloudFolder)) Offer(folder / kCloudFolder);
+    for (const char* cloud : kCloudFolders) {
+      if (isHome && OpenCopy(folder / cloud)) Offer(folder / cloud);
+    }
 
     const FolderContainer copy = EntriesOf(folder);
     if (depth >= depth_ || !copy.files.empty() || copy.subfolders.empty()) return Offer(folder);
