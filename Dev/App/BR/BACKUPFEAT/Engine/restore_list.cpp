@@ -6,7 +6,6 @@
 #include <system_error>
 #include <tuple>
 
-#include "Dev/App/BR/BACKUPFEAT/Engine/backup_contents.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
 #include "Dev/Foun/host.h"
@@ -46,7 +45,7 @@ struct RestoreMgr::Search {
 
   Place PlaceOf(const PATH_INFO& folder);
   bool IsLocked(const std::string& device);
-  const std::optional<BackupTarget>& TargetOf(const PATH_INFO& volume);
+  const std::vector<Backup>& BackupsOn(const PATH_INFO& volume);
   // Whether another entry has files of this folder, too.
   bool IsShared(const std::string& folder) const;
   fs::path CopyOf(const Entry& entry, const BackupTarget& target) const;
@@ -62,7 +61,7 @@ struct RestoreMgr::Search {
 
   std::map<std::string, std::string> devices_;  // by UUID
   std::map<std::string, bool> locked_;
-  std::map<std::string, std::optional<BackupTarget>> targets_;
+  std::map<std::string, std::vector<Backup>> backups_;
 };
 
 RestoreMgr::Search::Place RestoreMgr::Search::PlaceOf(const PATH_INFO& folder) {
@@ -97,9 +96,9 @@ bool RestoreMgr::Search::IsLocked(const std::string& device) {
   return known->second;
 }
 
-const std::optional<BackupTarget>& RestoreMgr::Search::TargetOf(const PATH_INFO& volume) {
-  const auto [known, isNew] = targets_.try_emplace(volume.volGuid);
-  if (isNew) known->second = FindTarget(disk, volume);
+const std::vector<Backup>& RestoreMgr::Search::BackupsOn(const PATH_INFO& volume) {
+  const auto [known, isNew] = backups_.try_emplace(volume.volGuid);
+  if (isNew) known->second = ::BackupsOn(disk, volume);
   return known->second;
 }
 
@@ -140,12 +139,13 @@ std::vector<Entry> RestoreMgr::FoldersOn(const std::string& serialNumber,
 
 std::vector<Entry> RestoreMgr::BackedUpOn(const std::string& targetGuid) const {
   std::vector<Entry> folders;
-  const std::optional<BackupTarget> target = FindTarget(*disk_, {"", "", targetGuid});
-  if (!target) return folders;
-  for (const PATH_INFO& folder : FoldersIn(*disk_, *target)) {
-    Entry& entry = folders.emplace_back();
-    entry.targetPathInfo = {target->device, "", targetGuid};
-    entry.srcPathInfo = folder;
+  for (const auto& [target, isOfThisMac] : BackupsOn(*disk_, {"", "", targetGuid})) {
+    if (!folders.empty()) break;
+    for (const PATH_INFO& folder : FoldersIn(*disk_, target, isOfThisMac)) {
+      Entry& entry = folders.emplace_back();
+      entry.targetPathInfo = {target.device, "", targetGuid};
+      entry.srcPathInfo = folder;
+    }
   }
   return folders;
 }
@@ -201,10 +201,12 @@ eRESTORE_VOLUME_STATUS RestoreMgr::Validate(Entry& entry, Search& search) {
   const std::string& volume = entry.targetPathInfo.volGuid;
   if (std::find(guids.begin(), guids.end(), volume) == guids.end()) return RESTORE_OTHER_TARGET;
 
-  const std::optional<BackupTarget>& target = search.TargetOf(entry.targetPathInfo);
-  if (!target || search.IsLocked(target->device)) return RESTORE_NO_COPY;
-  const fs::path copy = search.CopyOf(entry, *target);
-  if (!OpenFolder(Tree::kCopies, copy)) {
+  const std::vector<Backup>& backups = search.BackupsOn(entry.targetPathInfo);
+  if (backups.empty() || search.IsLocked(backups.front().target.device)) return RESTORE_NO_COPY;
+  const auto backup = std::find_if(backups.begin(), backups.end(), [&](const Backup& each) {
+    return static_cast<bool>(OpenFolder(Tree::kCopies, search.CopyOf(entry, each.target)));
+  });
+  if (backup == backups.end()) {
     TP_LOG_AS("ValidateAndGetRestoreInformation", kModule, Failure,
               "Failed to check path existence: " << std::generic_category().message(errno));
     return RESTORE_NO_COPY;
@@ -213,18 +215,20 @@ eRESTORE_VOLUME_STATUS RestoreMgr::Validate(Entry& entry, Search& search) {
   const std::string& device = entry.srcDriveLetter;
   if (!search.sourceDevices.count(device) || search.IsLocked(device)) return RESTORE_OTHER_SOURCE;
   entry.srcPathInfo.path = search.PlaceOf(entry.srcPathInfo).path;
-  entry.targetPathInfo.path = copy;
-  return CompareAndGetRestoreList(entry, search) ? RESTORE_POSSIBLE : RESTORE_NOT_COMPARABLE;
+  entry.targetPathInfo.path = search.CopyOf(entry, backup->target);
+  return CompareAndGetRestoreList(entry, *backup, search) ? RESTORE_POSSIBLE
+                                                          : RESTORE_NOT_COMPARABLE;
 }
 
-bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, Search& search) {
+bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const Backup& backup,
+                                          const Search& search) {
   const auto shared = std::make_shared<Entry>(entry);
   // Of the volume to which it goes: that may have come in place of its own.
   disk_->GetVolumeGUIDFromDriveLetter(entry.srcDriveLetter, shared->srcPathInfo.volGuid);
   FolderComparison comparison(platform_, Tree::kCopies, stop_);
   // Each volume has an entry of its own.
-  comparison.Exclude(search.TargetOf(entry.targetPathInfo)->root / "Volumes");
-  if (removesLeftBehind_) comparison.RemoveLeftBehind();
+  comparison.Exclude(backup.target.root / "Volumes");
+  if (removesLeftBehind_ && backup.isOfThisMac) comparison.RemoveLeftBehind();
   if (search.IsShared(entry.srcPathInfo.path)) comparison.CollectUnchanged();
   const bool isCompared = comparison.CompareFolder(
       entry.targetPathInfo.path, entry.srcPathInfo.path, [&](const FolderChanges& changes) {
