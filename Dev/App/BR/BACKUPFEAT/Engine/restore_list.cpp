@@ -192,6 +192,7 @@ bool RestoreMgr::ValidateAndGetRestoreInformation(std::vector<Entry>& entries,
   entries.erase(std::remove_if(entries.begin(), entries.end(), isElsewhere), entries.end());
   for (Entry& entry : entries) entry.restoreVolumeStatus = Validate(entry, search);
   DropUnchanged();
+  AddToInnerFolders(entries, search);
   CountFiles(entries);
   return !stop_;
 }
@@ -269,6 +270,18 @@ void RestoreMgr::DropUnchanged() {
   for (auto next = items_.begin(); next != items_.end();) {
     const auto item = next++;
     if (item->second.isUnchanged) items_.erase(item);
+  }
+}
+
+// With a folder comes all that any backup has of it, also what only the one around it has.
+void RestoreMgr::AddToInnerFolders(const std::vector<Entry>& entries, const Search& search) {
+  for (const Entry& entry : entries) {
+    const std::string& folder = entry.srcPathInfo.path;
+    if (entry.restoreVolumeStatus != RESTORE_POSSIBLE || !search.IsShared(folder)) continue;
+    for (auto item = items_.lower_bound(folder);
+         item != items_.end() && IsBelow(item->first, folder); ++item) {
+      item->second.folders.insert(folder);
+    }
   }
 }
 

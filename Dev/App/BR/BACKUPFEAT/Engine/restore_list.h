@@ -80,6 +80,7 @@ class RestoreMgr {
                 const FolderChanges& changes);
   void Offer(const ghc::filesystem::path& destination, Item item);
   void DropUnchanged();
+  void AddToInnerFolders(const std::vector<BRCommon::RESTORE_INFO>& entries, const Search& search);
   void CountFiles(std::vector<BRCommon::RESTORE_INFO>& entries) const;
 
   const ICPLManager& platform_;
