@@ -11,6 +11,8 @@
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
+#include "mac/disks.h"
+#include "mac/registry.h"
 
 namespace fs = ghc::filesystem;
 using tp_strutils::UTF8ToWide;
@@ -29,6 +31,20 @@ bool Overlap(const fs::path& folder, const fs::path& other) {
 
 std::string DeviceOf(const BRFeatMsg::VOLUME_INFO& volume) {
   return {volume.driveLetter.begin(), volume.driveLetter.end()};
+}
+
+// The UUIDs of all volumes that are attached, also of those that aren't mounted.
+std::set<std::string> AttachedVolumes() {
+  std::set<std::string> uuids;
+  const mac::DASessionRef session = mac::DASessionCreate();
+  mac::io_iterator_t media;
+  mac::IOServiceGetMatchingServices(mac::IOServiceMatching("IOMedia"), media);
+  while (const mac::io_service_t medium = mac::IOIteratorNext(media)) {
+    const std::string name = mac::IORegistryEntryCreateCFProperty(medium, "BSD Name").asString();
+    const auto disk = mac::DADiskCreateFromBSDName(session, name);
+    uuids.insert(mac::DADiskCopyDescription(disk)[mac::kDADiskDescriptionVolumeUUIDKey].asString());
+  }
+  return uuids;
 }
 
 }  // namespace
@@ -59,6 +75,8 @@ struct RestoreMgr::Search {
  private:
   std::string Replacement(const std::string& folder) const;
 
+  // Of many formatted cards none is there: the disk utility would take its time to say so for each.
+  const std::set<std::string> attached_ = AttachedVolumes();
   std::map<std::string, std::string> devices_;  // by UUID
   std::map<std::string, bool> locked_;
   std::map<std::string, std::vector<Backup>> backups_;
@@ -66,7 +84,7 @@ struct RestoreMgr::Search {
 
 RestoreMgr::Search::Place RestoreMgr::Search::PlaceOf(const PATH_INFO& folder) {
   const auto [known, isNew] = devices_.try_emplace(folder.volGuid);
-  if (isNew) disk.GetBSDName(folder.volGuid, known->second);
+  if (isNew && attached_.count(folder.volGuid)) disk.GetBSDName(folder.volGuid, known->second);
   const std::string& device = known->second;
   if (device.empty()) return {Replacement(folder.path), folder.path};
 
@@ -80,6 +98,7 @@ RestoreMgr::Search::Place RestoreMgr::Search::PlaceOf(const PATH_INFO& folder) {
 std::string RestoreMgr::Search::Replacement(const std::string& folder) const {
   std::string device, uuid;
   const fs::path place = IsOnOwnVolume(folder) ? VolumeRoot(folder) : Existing(folder);
+  if (Existing(place) != place) return "";  // no volume is mounted there
   OSAL::SystemUtilsImplMac::GetDiskIdentifier(device, place);
   if (device.empty() || !IsOnOwnVolume(folder)) return device;
 
