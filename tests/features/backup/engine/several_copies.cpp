@@ -119,3 +119,20 @@ TEST_F(SeveralCopies, AnOldOneIsNoChangeOfAFileWhoseNewestIsThere) {
     for (const Volume& target : {store_, photos_}) fs::remove_all(Root(target) / "Volumes");
   }
 }
+
+// It may be half old, half new.
+TEST_F(SeveralCopies, OneOfAFileThatNeverRestedIsOfferedOnlyWhereTheOriginalIsLost) {
+  const fs::path disk = inner_ / "disk";
+  Write(disk, std::string(8 << 20, 'a'));
+  const std::function<void()> write = [&] {
+    std::ofstream(disk, std::ios::app) << "more";
+    feature.whileCopying = write;
+  };
+  feature.whileCopying = write;
+  BackUp(store_, {{inner_, "", ""}});
+  write();
+  EXPECT_TRUE(Listed(kCard).modified.empty());
+  fs::remove(disk);
+  EXPECT_EQ(Restore(kCard, Listed(kCard)).errType, BRFeatMsg::kDone);
+  EXPECT_TRUE(fs::exists(disk));
+}
