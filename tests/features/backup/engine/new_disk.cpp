@@ -38,23 +38,26 @@ class NewDisk : public BackupEngine {
 
   const Volume store_ = Named("Store"), card_ = Named("CARD");
   const fs::path cloud_ = Home() / "Library/Mobile Documents",
-                 other_ = Home().parent_path() / "other";
+                 clouds_ = Home() / "Library/CloudStorage", other_ = Home().parent_path() / "other";
   const std::vector<fs::path> files_ = {Home() / "Documents/letter",
-                                        Home() / "Pictures/2023/picture", cloud_ / "note",
-                                        other_ / "page", card_.mountPoint / "DCIM/photo"};
+                                        Home() / "Pictures/2023/picture",
+                                        cloud_ / "note",
+                                        clouds_ / "sheet",
+                                        other_ / "page",
+                                        card_.mountPoint / "DCIM/photo"};
 };
 
 }  // namespace
 
 TEST_F(NewDisk, IsOfferedAllThatTheFinderShows) {
-  EXPECT_THAT(Offered(kSystem),
-              UnorderedElementsAre(Home() / "Documents", Home() / "Pictures", cloud_, other_));
+  EXPECT_THAT(Offered(kSystem), UnorderedElementsAre(Home() / "Documents", Home() / "Pictures",
+                                                     cloud_, clouds_, other_));
   EXPECT_THAT(Offered(kCard), UnorderedElementsAre(card_.mountPoint));
   ExpectAllBack();
   if (!CanPlayUsers()) return;
   ASSERT_EQ(lchown(other_.c_str(), 12345, 12345), 0);
   EXPECT_THAT(Offered(kSystem),
-              UnorderedElementsAre(Home() / "Documents", Home() / "Pictures", cloud_))
+              UnorderedElementsAre(Home() / "Documents", Home() / "Pictures", cloud_, clouds_))
       << "another user has that home now";
 }
 
@@ -64,6 +67,6 @@ TEST_F(NewDisk, KeepsAllOnOfferAfterItsFirstBackup) {
   EXPECT_EQ(BackUp(store_, {{music, "", ""}, {Home() / "Documents", "", ""}}).errType,
             BRFeatMsg::kDone);
   EXPECT_THAT(Offered(kSystem), UnorderedElementsAre(Home() / "Documents", Home() / "Pictures",
-                                                     music, cloud_, other_));
+                                                     music, cloud_, clouds_, other_));
   ExpectAllBack();
 }

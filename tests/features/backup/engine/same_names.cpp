@@ -193,3 +193,17 @@ TEST_F(BackupEngine, AFormattedCardIsBackedUpInPlaceOfTheChosenOne) {
   }
   EXPECT_THAT(copies, testing::ElementsAre("1.jpg", "2.jpg", "3.jpg")) << "each in its own folder";
 }
+
+// Whoever formats his cards has had many, and each question takes its time.
+TEST_F(BackupEngine, NobodyIsAskedAboutACardThatIsAway) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const PATH_INFO away{"/Volumes/CARD 1", "", "D15C0000-0000-4000-8000-000000000BAD"};
+  BRPrefMgr().AddToRestoreList(kSerial, store.uuid, {away, {card.mountPoint, "", card.uuid}});
+  EXPECT_EQ(Listed(kCard).folders.size(), 1);
+  for (const mac::Value& start : control::Records("start")) {
+    for (const mac::Value& word : start["arguments"].items()) {
+      EXPECT_NE(word.asString(), away.volGuid);
+      EXPECT_NE(word.asString(), away.path);
+    }
+  }
+}

@@ -43,11 +43,13 @@ TEST_F(SeveralCopies, EachFolderBringsAllItsFiles) {
   }
   BackUp(store_, {{inner_, "", ""}});
   Write(inner_ / "note", "newer text");
+  Write(inner_ / "2024/later", "text");
   BackUp(photos_, {{outer_, "", ""}});
-  for (const auto& [chosen, files] : {std::pair(outer_, 3), std::pair(inner_, 2)}) {
+  for (const auto& [chosen, files] : {std::pair(outer_, 4), std::pair(inner_, 3)}) {
     SCOPED_TRACE(chosen);
     fs::remove(outer_ / "page");
     fs::remove(inner_ / "letter");
+    fs::remove(inner_ / "2024/later");
     Write(inner_ / "note", "spoilt");
     const List list = ListedFor(chosen);
     ASSERT_EQ(list.folders.size(), 1);
@@ -55,6 +57,7 @@ TEST_F(SeveralCopies, EachFolderBringsAllItsFiles) {
     EXPECT_EQ(list.modified.at(chosen).size(), 1);
     EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone);
     EXPECT_EQ(Read(inner_ / "letter"), "text");
+    EXPECT_EQ(Read(inner_ / "2024/later"), "text") << "only the folder around it has a copy";
     EXPECT_EQ(Read(inner_ / "note"), "newer text");
     EXPECT_EQ(fs::exists(outer_ / "page"), chosen == outer_);
   }
@@ -115,4 +118,21 @@ TEST_F(SeveralCopies, AnOldOneIsNoChangeOfAFileWhoseNewestIsThere) {
     EXPECT_TRUE(list.modified.empty());
     for (const Volume& target : {store_, photos_}) fs::remove_all(Root(target) / "Volumes");
   }
+}
+
+// It may be half old, half new.
+TEST_F(SeveralCopies, OneOfAFileThatNeverRestedIsOfferedOnlyWhereTheOriginalIsLost) {
+  const fs::path disk = inner_ / "disk";
+  Write(disk, std::string(8 << 20, 'a'));
+  const std::function<void()> write = [&] {
+    std::ofstream(disk, std::ios::app) << "more";
+    feature.whileCopying = write;
+  };
+  feature.whileCopying = write;
+  BackUp(store_, {{inner_, "", ""}});
+  write();
+  EXPECT_TRUE(Listed(kCard).modified.empty());
+  fs::remove(disk);
+  EXPECT_EQ(Restore(kCard, Listed(kCard)).errType, BRFeatMsg::kDone);
+  EXPECT_TRUE(fs::exists(disk));
 }

@@ -1,17 +1,21 @@
 #include "Dev/App/BR/BACKUPFEAT/Engine/restore_list.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <optional>
 #include <system_error>
 #include <tuple>
 
-#include "Dev/App/BR/BACKUPFEAT/Engine/backup_contents.h"
+#include "Dev/App/BR/BACKUPFEAT/Engine/file_selection.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
 #include "Dev/Foun/host.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/texts.h"
+#include "mac/disks.h"
+#include "mac/registry.h"
 
 namespace fs = ghc::filesystem;
 using tp_strutils::UTF8ToWide;
@@ -32,6 +36,43 @@ std::string DeviceOf(const BRFeatMsg::VOLUME_INFO& volume) {
   return {volume.driveLetter.begin(), volume.driveLetter.end()};
 }
 
+// The UUIDs of all volumes that are attached, also of those that aren't mounted.
+std::set<std::string> AttachedVolumes() {
+  std::set<std::string> uuids;
+  const mac::DASessionRef session = mac::DASessionCreate();
+  mac::io_iterator_t media;
+  mac::IOServiceGetMatchingServices(mac::IOServiceMatching("IOMedia"), media);
+  while (const mac::io_service_t medium = mac::IOIteratorNext(media)) {
+    const std::string name = mac::IORegistryEntryCreateCFProperty(medium, "BSD Name").asString();
+    const auto disk = mac::DADiskCreateFromBSDName(session, name);
+    uuids.insert(mac::DADiskCopyDescription(disk)[mac::kDADiskDescriptionVolumeUUIDKey].asString());
+  }
+  return uuids;
+}
+
+// A file that was written to while it was copied may be half old, half new. Its copy is dated back
+// by a minute (file_copy.cpp), behind its record: better than nothing, but not than an original.
+void LeaveOutHalfCopies(FolderChanges& changes, const std::string& volumeGuid, BRDBMgr& records) {
+  using std::chrono::seconds;
+  const auto recordOf = [&](const FolderChanges::File& file) {
+    return FileChange{"", changes.counterpart / file.name, volumeGuid, false, {}};
+  };
+  std::vector<FolderChanges::File>& files = changes.files;
+  std::vector<FileChange> changed;
+  for (const FolderChanges::File& file : files) {
+    if (!file.isNew) changed.push_back(recordOf(file));
+  }
+  if (changed.empty()) return;
+  const BRDBMgr::Records known = records.GetMatchingRecords(changed);
+  const auto isHalf = [&](const FolderChanges::File& file) {
+    const auto record = file.isNew ? known.end() : known.find(records.KeyOf(recordOf(file)));
+    if (record == known.end()) return false;
+    const auto datedBack = record->second.modifiedTime - file.modifiedTime;
+    return datedBack >= seconds(58) && datedBack <= seconds(62);  // FAT knows only even ones
+  };
+  files.erase(std::remove_if(files.begin(), files.end(), isHalf), files.end());
+}
+
 }  // namespace
 
 // What one validation knows of volumes. Each question is asked once.
@@ -46,7 +87,7 @@ struct RestoreMgr::Search {
 
   Place PlaceOf(const PATH_INFO& folder);
   bool IsLocked(const std::string& device);
-  const std::optional<BackupTarget>& TargetOf(const PATH_INFO& volume);
+  const std::vector<Backup>& BackupsOn(const PATH_INFO& volume);
   // Whether another entry has files of this folder, too.
   bool IsShared(const std::string& folder) const;
   fs::path CopyOf(const Entry& entry, const BackupTarget& target) const;
@@ -60,14 +101,16 @@ struct RestoreMgr::Search {
  private:
   std::string Replacement(const std::string& folder) const;
 
+  // Of many formatted cards none is there: the disk utility would take its time to say so for each.
+  const std::set<std::string> attached_ = AttachedVolumes();
   std::map<std::string, std::string> devices_;  // by UUID
   std::map<std::string, bool> locked_;
-  std::map<std::string, std::optional<BackupTarget>> targets_;
+  std::map<std::string, std::vector<Backup>> backups_;
 };
 
 RestoreMgr::Search::Place RestoreMgr::Search::PlaceOf(const PATH_INFO& folder) {
   const auto [known, isNew] = devices_.try_emplace(folder.volGuid);
-  if (isNew) disk.GetBSDName(folder.volGuid, known->second);
+  if (isNew && attached_.count(folder.volGuid)) disk.GetBSDName(folder.volGuid, known->second);
   const std::string& device = known->second;
   if (device.empty()) return {Replacement(folder.path), folder.path};
 
@@ -81,6 +124,7 @@ RestoreMgr::Search::Place RestoreMgr::Search::PlaceOf(const PATH_INFO& folder) {
 std::string RestoreMgr::Search::Replacement(const std::string& folder) const {
   std::string device, uuid;
   const fs::path place = IsOnOwnVolume(folder) ? VolumeRoot(folder) : Existing(folder);
+  if (Existing(place) != place) return "";  // no volume is mounted there
   OSAL::SystemUtilsImplMac::GetDiskIdentifier(device, place);
   if (device.empty() || !IsOnOwnVolume(folder)) return device;
 
@@ -97,9 +141,9 @@ bool RestoreMgr::Search::IsLocked(const std::string& device) {
   return known->second;
 }
 
-const std::optional<BackupTarget>& RestoreMgr::Search::TargetOf(const PATH_INFO& volume) {
-  const auto [known, isNew] = targets_.try_emplace(volume.volGuid);
-  if (isNew) known->second = FindTarget(disk, volume);
+const std::vector<Backup>& RestoreMgr::Search::BackupsOn(const PATH_INFO& volume) {
+  const auto [known, isNew] = backups_.try_emplace(volume.volGuid);
+  if (isNew) known->second = ::BackupsOn(disk, volume);
   return known->second;
 }
 
@@ -140,12 +184,13 @@ std::vector<Entry> RestoreMgr::FoldersOn(const std::string& serialNumber,
 
 std::vector<Entry> RestoreMgr::BackedUpOn(const std::string& targetGuid) const {
   std::vector<Entry> folders;
-  const std::optional<BackupTarget> target = FindTarget(*disk_, {"", "", targetGuid});
-  if (!target) return folders;
-  for (const PATH_INFO& folder : FoldersIn(*disk_, *target)) {
-    Entry& entry = folders.emplace_back();
-    entry.targetPathInfo = {target->device, "", targetGuid};
-    entry.srcPathInfo = folder;
+  for (const auto& [target, isOfThisMac] : BackupsOn(*disk_, {"", "", targetGuid})) {
+    if (!folders.empty()) break;
+    for (const PATH_INFO& folder : FoldersIn(*disk_, target, isOfThisMac)) {
+      Entry& entry = folders.emplace_back();
+      entry.targetPathInfo = {target.device, "", targetGuid};
+      entry.srcPathInfo = folder;
+    }
   }
   return folders;
 }
@@ -192,6 +237,7 @@ bool RestoreMgr::ValidateAndGetRestoreInformation(std::vector<Entry>& entries,
   entries.erase(std::remove_if(entries.begin(), entries.end(), isElsewhere), entries.end());
   for (Entry& entry : entries) entry.restoreVolumeStatus = Validate(entry, search);
   DropUnchanged();
+  AddToInnerFolders(entries, search);
   CountFiles(entries);
   return !stop_;
 }
@@ -201,10 +247,12 @@ eRESTORE_VOLUME_STATUS RestoreMgr::Validate(Entry& entry, Search& search) {
   const std::string& volume = entry.targetPathInfo.volGuid;
   if (std::find(guids.begin(), guids.end(), volume) == guids.end()) return RESTORE_OTHER_TARGET;
 
-  const std::optional<BackupTarget>& target = search.TargetOf(entry.targetPathInfo);
-  if (!target || search.IsLocked(target->device)) return RESTORE_NO_COPY;
-  const fs::path copy = search.CopyOf(entry, *target);
-  if (!OpenFolder(Tree::kCopies, copy)) {
+  const std::vector<Backup>& backups = search.BackupsOn(entry.targetPathInfo);
+  if (backups.empty() || search.IsLocked(backups.front().target.device)) return RESTORE_NO_COPY;
+  const auto backup = std::find_if(backups.begin(), backups.end(), [&](const Backup& each) {
+    return static_cast<bool>(OpenFolder(Tree::kCopies, search.CopyOf(entry, each.target)));
+  });
+  if (backup == backups.end()) {
     TP_LOG_AS("ValidateAndGetRestoreInformation", kModule, Failure,
               "Failed to check path existence: " << std::generic_category().message(errno));
     return RESTORE_NO_COPY;
@@ -213,21 +261,27 @@ eRESTORE_VOLUME_STATUS RestoreMgr::Validate(Entry& entry, Search& search) {
   const std::string& device = entry.srcDriveLetter;
   if (!search.sourceDevices.count(device) || search.IsLocked(device)) return RESTORE_OTHER_SOURCE;
   entry.srcPathInfo.path = search.PlaceOf(entry.srcPathInfo).path;
-  entry.targetPathInfo.path = copy;
-  return CompareAndGetRestoreList(entry, search) ? RESTORE_POSSIBLE : RESTORE_NOT_COMPARABLE;
+  entry.targetPathInfo.path = search.CopyOf(entry, backup->target);
+  return CompareAndGetRestoreList(entry, *backup, search) ? RESTORE_POSSIBLE
+                                                          : RESTORE_NOT_COMPARABLE;
 }
 
-bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, Search& search) {
+bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const Backup& backup,
+                                          const Search& search) {
   const auto shared = std::make_shared<Entry>(entry);
   // Of the volume to which it goes: that may have come in place of its own.
   disk_->GetVolumeGUIDFromDriveLetter(entry.srcDriveLetter, shared->srcPathInfo.volGuid);
   FolderComparison comparison(platform_, Tree::kCopies, stop_);
   // Each volume has an entry of its own.
-  comparison.Exclude(search.TargetOf(entry.targetPathInfo)->root / "Volumes");
-  if (removesLeftBehind_) comparison.RemoveLeftBehind();
+  comparison.Exclude(backup.target.root / "Volumes");
+  if (removesLeftBehind_ && backup.isOfThisMac) comparison.RemoveLeftBehind();
   if (search.IsShared(entry.srcPathInfo.path)) comparison.CollectUnchanged();
+  const fs::path database = FileSelection::RecordDatabase(backup.target);
+  const bool hasRecords = backup.isOfThisMac && access(database.c_str(), R_OK) == 0;
+  BRDBMgr records(*disk_, database);
   const bool isCompared = comparison.CompareFolder(
-      entry.targetPathInfo.path, entry.srcPathInfo.path, [&](const FolderChanges& changes) {
+      entry.targetPathInfo.path, entry.srcPathInfo.path, [&](FolderChanges&& changes) {
+        if (hasRecords) LeaveOutHalfCopies(changes, entry.srcPathInfo.volGuid, records);
         OfferAll(shared, changes);
         return true;
       });
@@ -265,6 +319,18 @@ void RestoreMgr::DropUnchanged() {
   for (auto next = items_.begin(); next != items_.end();) {
     const auto item = next++;
     if (item->second.isUnchanged) items_.erase(item);
+  }
+}
+
+// With a folder comes all that any backup has of it, also what only the one around it has.
+void RestoreMgr::AddToInnerFolders(const std::vector<Entry>& entries, const Search& search) {
+  for (const Entry& entry : entries) {
+    const std::string& folder = entry.srcPathInfo.path;
+    if (entry.restoreVolumeStatus != RESTORE_POSSIBLE || !search.IsShared(folder)) continue;
+    for (auto item = items_.lower_bound(folder);
+         item != items_.end() && IsBelow(item->first, folder); ++item) {
+      item->second.folders.insert(folder);
+    }
   }
 }
 

@@ -14,8 +14,8 @@
 #include <string>
 #include <vector>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/backup_contents.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/folder_comparison.h"
-#include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
 #include "Dev/App/BR/BRC/br_feat_msg.h"
 #include "Dev/App/BR/BRC/file_change.h"
 
@@ -74,11 +74,13 @@ class RestoreMgr {
 
   std::vector<BRCommon::RESTORE_INFO> BackedUpOn(const std::string& targetGuid) const;
   eRESTORE_VOLUME_STATUS Validate(BRCommon::RESTORE_INFO& entry, Search& search);
-  bool CompareAndGetRestoreList(const BRCommon::RESTORE_INFO& entry, Search& search);
+  bool CompareAndGetRestoreList(const BRCommon::RESTORE_INFO& entry, const Backup& backup,
+                                const Search& search);
   void OfferAll(const std::shared_ptr<const BRCommon::RESTORE_INFO>& entry,
                 const FolderChanges& changes);
   void Offer(const ghc::filesystem::path& destination, Item item);
   void DropUnchanged();
+  void AddToInnerFolders(const std::vector<BRCommon::RESTORE_INFO>& entries, const Search& search);
   void CountFiles(std::vector<BRCommon::RESTORE_INFO>& entries) const;
 
   const ICPLManager& platform_;
