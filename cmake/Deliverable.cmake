@@ -72,7 +72,8 @@ function(add_deliverable name)
     add_dependencies(${name} ${D_LOADS})
   endif()
 
-  if(CMAKE_CURRENT_SOURCE_DIR MATCHES "^${CMAKE_SOURCE_DIR}/Dev/")
+  string(FIND "${CMAKE_CURRENT_SOURCE_DIR}" "${CMAKE_SOURCE_DIR}/Dev/" place)
+  if(place EQUAL 0)
     add_dependencies(product ${name})
   endif()
 

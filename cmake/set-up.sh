@@ -20,14 +20,8 @@ install_missing() {
   for package in $packages; do
     dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q "ok installed" || missing="$missing $package"
   done
-  install_packages $missing
-}
-
-# For the add-ons. A Node from elsewhere brings its own npm and excludes Debian's package, so the
-# commands count.
-install_node() {
-  local missing=""
-  command -v node >/dev/null || missing="nodejs"
+  # A Node from elsewhere brings its own npm and excludes Debian's package, so the commands count.
+  command -v node >/dev/null || missing="$missing nodejs"
   command -v npm >/dev/null || missing="$missing npm"
   install_packages $missing
 }

@@ -46,10 +46,11 @@ void ShowIdentity(const Value& drive) {
   const std::string disk = "disk" + std::to_string(drive["phyNumber"].asInt());
   const Value size = mac::IORegistryEntryCreateCFProperty(DiskNamed(disk), "Size");
   constexpr double kGigabyte = 1e9;
-  std::printf("%s (%s%s)\n  serial %s, firmware %s, %.1f GB", drive["mn"].asString().c_str(),
-              disk.c_str(), drive["isOsDisk"].asBool() ? ", the system's" : "",
-              drive["sn"].asString().c_str(), drive["fr"].asString().c_str(),
-              static_cast<double>(size.asUInt()) / kGigabyte);
+  std::printf("%s (%s%s)\n  DISK_INDEX %d, serial %s, firmware %s, %.1f GB",
+              drive["mn"].asString().c_str(), disk.c_str(),
+              drive["isOsDisk"].asBool() ? ", the system's" : "",
+              static_cast<int>(drive["index"].asInt()), drive["sn"].asString().c_str(),
+              drive["fr"].asString().c_str(), static_cast<double>(size.asUInt()) / kGigabyte);
 }
 
 void ShowHealth(const Value& health) {

@@ -10,8 +10,10 @@ for picture in "$(dirname "$0")"/banners/*.jpg; do
   digest=$(openssl dgst -sha256 -binary "$picture" | base64)
   sed -i "s|@${picture##*/}|$digest|" "$folder/catalogue.json"
 done
-# No package needs a Mac, but it might leave one at home.
-export MAC_MACHINE="$folder/mac"
+# No package needs a Mac, but it might leave one at home. Not every folder can hold one.
+temporary=$(mktemp -d /tmp/catalogue-XXXXXX)
+trap 'rm -rf "$temporary"' EXIT
+export MAC_MACHINE="$temporary/mac"
 
 pack() { "$talpack" "$folder" "$@" >/dev/null; }
 
@@ -25,4 +27,3 @@ done
 for model in "901" "101 2GB"; do
   pack FWUP "model=Orvenda SSD $model"
 done
-rm -rf "$MAC_MACHINE" "$MAC_MACHINE.lock"

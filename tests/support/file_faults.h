@@ -9,10 +9,12 @@
 //   EXPECT_GT(step, 1);
 #pragma once
 
+#include <filesystem>
 #include <map>
 #include <string>
 
 #include "mac/filefaults/filefaults.h"
+#include "mac/machine/machine.h"
 #include "tests/support/child_process.h"
 
 // Runs `work` in a child process, whose file call of this kind and number (from 1 on) below the
@@ -35,10 +37,14 @@ bool IsCutOff(const std::string& kind, int number, const std::string& folder, Wo
   return false;
 }
 
-// What a program's environment needs for that, with the library `filefaults` and its setting.
+// What a program's environment needs for that, with the library `filefaults` and its setting. At a
+// space in the library's path the loader would divide it, so the machine's folder gets a link.
 inline std::map<std::string, std::string> FileFaultIn(const char* library,
                                                       const std::string& fault) {
-  return {{"LD_PRELOAD", library},
+  const std::string link = mac::machine::Folder() + "/libfilefaults.so";
+  std::error_code isThere;
+  std::filesystem::create_symlink(library, link, isThere);
+  return {{"LD_PRELOAD", link},
           {"MAC_FILE_FAULT", fault},
           {"ASAN_OPTIONS", "verify_asan_link_order=0"}};
 }

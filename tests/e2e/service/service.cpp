@@ -33,7 +33,7 @@ TEST_F(Installed, ShowsEveryDriveWithWhatItCan) {
   Macctl("attach usb-nvme");
   AnswerTo("refresh");
   EXPECT_THAT(Overview(), ContainsRegex("Orvenda Portable SSD Ruvask \\(disk[0-9]+\\)\n"
-                                        "  serial [^\n]*, 8.6 GB, 38 Celsius, health good\n"
+                                        "  DISK_INDEX 1, serial [^\n]*, 8.6 GB, 38 Celsius, health good\n"
                                         "  features: home dashboard, [^\n]*portable drives[^\n]*\n"
                                         "  update: firmware RUV00101 to RUV00102"));
 

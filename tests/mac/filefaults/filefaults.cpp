@@ -12,6 +12,7 @@
 
 #include "Dev/Foun/folder.h"
 #include "Dev/Foun/whole_file.h"
+#include "mac/control/control.h"
 #include "mac/files.h"
 #include "mac/process.h"
 #include "tests/support/file_faults.h"
@@ -128,12 +129,15 @@ TEST_F(FileFaults, APowerCutAtEveryStepInTurn) {
 }
 
 TEST_F(FileFaults, PreloadedIntoAProgram) {
+  const mac::control::TestMachine machine;
+  const fs::path library = folder_ / "a library";
+  fs::create_symlink(FILE_FAULTS, library);
   mac::NSTask task;
   task.launchPath = "/bin/sh";
   task.arguments = {"-c", "echo 1 >" + (folder_ / "1").string() + "; echo 2 >" +
                               (folder_ / "2").string() + "; awk 'BEGIN { print 3 >\"" +
                               (folder_ / "3").string() + "\" }'"};
-  task.environment = FileFaultIn(FILE_FAULTS, "open:2:28:" + folder_.string());
+  task.environment = FileFaultIn(library.c_str(), "open:2:28:" + folder_.string());
   task.captureError = true;
   ASSERT_TRUE(task.launch());
   task.waitUntilExit();

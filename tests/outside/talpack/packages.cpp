@@ -29,6 +29,11 @@ class Packages : public testing::Test {
  protected:
   ~Packages() override { fs::remove_all(folder_); }
 
+  static std::string Program() {
+    return OSAL::SystemUtilsImplMac::MakeNativePath(OSAL::SystemUtilsImplMac::GetCurrentExeDir() +
+                                                    L"/Tools/talpack/bin/talpack");
+  }
+
   std::string NameOf(const Json::Value& entry) const {
     const std::string url = entry["URL"].asString();
     return url.substr(url.rfind('/') + 1);
@@ -213,11 +218,9 @@ TEST_F(Packages, ForBridgesAndSecureAreas) {
 
 // By the program, which tests and the servers' catalogue call.
 TEST_F(Packages, OneEntryForEachFunctionAndModel) {
-  const std::string program = OSAL::SystemUtilsImplMac::MakeNativePath(
-      OSAL::SystemUtilsImplMac::GetCurrentExeDir() + L"/Tools/talpack/bin/talpack");
   const auto pack = [&](std::vector<std::string> words) {
     words.insert(words.begin(), catalogue_);
-    return ProgramOutput(program, words);
+    return ProgramOutput(Program(), words);
   };
   ASSERT_TRUE(pack({"INSTALLER", "version=8.4.0"}));
   ASSERT_TRUE(pack({"FWUP", "model=Orvenda Portable SSD V1"}));
@@ -231,4 +234,10 @@ TEST_F(Packages, OneEntryForEachFunctionAndModel) {
   ASSERT_EQ(updates.size(), 3u);
   EXPECT_EQ(updates[2], ParseJson(*entry));
   EXPECT_EQ(updates[2]["LATESTVER"], "8.5.0");
+}
+
+// The project may lie where no Mac can.
+TEST_F(Packages, DefaultOnesAreMadeInAnyFolder) {
+  const fs::path catalogue = folder_ / "Schöne Projekte";
+  EXPECT_TRUE(ProgramOutput("/bin/bash", {DEFAULT_CATALOGUE, Program(), catalogue}));
 }
