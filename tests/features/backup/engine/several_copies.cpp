@@ -2,6 +2,8 @@
 
 #include <cerrno>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/file_copy.h"
+#include "Dev/App/BR/BACKUPFEAT/Stored/br_db_mgr.h"
 #include "tests/features/backup/engine/engine.h"
 #include "tests/support/file_faults.h"
 
@@ -118,4 +120,26 @@ TEST_F(SeveralCopies, AnOldOneIsNoChangeOfAFileWhoseNewestIsThere) {
     EXPECT_TRUE(list.modified.empty());
     for (const Volume& target : {store_, photos_}) fs::remove_all(Root(target) / "Volumes");
   }
+}
+
+// It may be half old, half new.
+TEST_F(SeveralCopies, OneOfAFileThatNeverRestedIsOfferedOnlyWhereTheOriginalIsLost) {
+  const fs::path disk = inner_ / "disk";
+  Write(disk, std::string(8 << 20, 'a'));
+  BackUp(store_, {{inner_, "", ""}});
+  const auto disks = Make<ICPLDisk>(feature.Platform());
+  const fs::path root = Root(store_);
+  BRDBMgr records(*disks, root / "TalBRDB");
+  std::atomic<bool> stop{false};
+  RunProgress progress(stop, [&](const BRFeatMsg&) { std::ofstream(disk, std::ios::app) << "a"; });
+  progress.Expect(1, 100 << 20);  // something is told with each piece
+  FileCopy copy(*disks, progress, Tree::kOriginals, {card_.mountPoint, card_.uuid}, {root, ""},
+                [&](FileChange&& file) { records.AddOrUpdateRecords({file}); });
+  copy.CopyFile(*copy.Open(inner_, root.string() + inner_.string()), "disk", false);
+  copy.Finish();
+  std::ofstream(disk, std::ios::app) << "a";
+  EXPECT_TRUE(Listed(kCard).modified.empty());
+  fs::remove(disk);
+  EXPECT_EQ(Restore(kCard, Listed(kCard)).errType, BRFeatMsg::kDone);
+  EXPECT_TRUE(fs::exists(disk));
 }

@@ -1,11 +1,14 @@
 #include "Dev/App/BR/BACKUPFEAT/Engine/restore_list.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <optional>
 #include <system_error>
 #include <tuple>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/file_selection.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_pref_mgr.h"
 #include "Dev/Foun/host.h"
@@ -45,6 +48,29 @@ std::set<std::string> AttachedVolumes() {
     uuids.insert(mac::DADiskCopyDescription(disk)[mac::kDADiskDescriptionVolumeUUIDKey].asString());
   }
   return uuids;
+}
+
+// A file that was written to while it was copied may be half old, half new. Its copy is dated back
+// by a minute (file_copy.cpp), behind its record: better than nothing, but not than an original.
+void LeaveOutHalfCopies(FolderChanges& changes, const std::string& volumeGuid, BRDBMgr& records) {
+  using std::chrono::seconds;
+  const auto recordOf = [&](const FolderChanges::File& file) {
+    return FileChange{"", changes.counterpart / file.name, volumeGuid, false, {}};
+  };
+  std::vector<FolderChanges::File>& files = changes.files;
+  std::vector<FileChange> changed;
+  for (const FolderChanges::File& file : files) {
+    if (!file.isNew) changed.push_back(recordOf(file));
+  }
+  if (changed.empty()) return;
+  const BRDBMgr::Records known = records.GetMatchingRecords(changed);
+  const auto isHalf = [&](const FolderChanges::File& file) {
+    const auto record = file.isNew ? known.end() : known.find(records.KeyOf(recordOf(file)));
+    if (record == known.end()) return false;
+    const auto datedBack = record->second.modifiedTime - file.modifiedTime;
+    return datedBack >= seconds(58) && datedBack <= seconds(62);  // FAT knows only even ones
+  };
+  files.erase(std::remove_if(files.begin(), files.end(), isHalf), files.end());
 }
 
 }  // namespace
@@ -250,8 +276,12 @@ bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const Backup& back
   comparison.Exclude(backup.target.root / "Volumes");
   if (removesLeftBehind_ && backup.isOfThisMac) comparison.RemoveLeftBehind();
   if (search.IsShared(entry.srcPathInfo.path)) comparison.CollectUnchanged();
+  const fs::path database = FileSelection::RecordDatabase(backup.target);
+  const bool hasRecords = backup.isOfThisMac && access(database.c_str(), R_OK) == 0;
+  BRDBMgr records(*disk_, database);
   const bool isCompared = comparison.CompareFolder(
-      entry.targetPathInfo.path, entry.srcPathInfo.path, [&](const FolderChanges& changes) {
+      entry.targetPathInfo.path, entry.srcPathInfo.path, [&](FolderChanges&& changes) {
+        if (hasRecords) LeaveOutHalfCopies(changes, entry.srcPathInfo.volGuid, records);
         OfferAll(shared, changes);
         return true;
       });
