@@ -2,6 +2,8 @@
 
 #include <cerrno>
 
+#include "Dev/App/BR/BACKUPFEAT/Engine/file_copy.h"
+#include "Dev/App/BR/BACKUPFEAT/Stored/br_db_mgr.h"
 #include "tests/features/backup/engine/engine.h"
 #include "tests/support/file_faults.h"
 
@@ -124,13 +126,18 @@ TEST_F(SeveralCopies, AnOldOneIsNoChangeOfAFileWhoseNewestIsThere) {
 TEST_F(SeveralCopies, OneOfAFileThatNeverRestedIsOfferedOnlyWhereTheOriginalIsLost) {
   const fs::path disk = inner_ / "disk";
   Write(disk, std::string(8 << 20, 'a'));
-  const std::function<void()> write = [&] {
-    std::ofstream(disk, std::ios::app) << "more";
-    feature.whileCopying = write;
-  };
-  feature.whileCopying = write;
   BackUp(store_, {{inner_, "", ""}});
-  write();
+  const auto disks = Make<ICPLDisk>(feature.Platform());
+  const fs::path root = Root(store_);
+  BRDBMgr records(*disks, root / "TalBRDB");
+  std::atomic<bool> stop{false};
+  RunProgress progress(stop, [&](const BRFeatMsg&) { std::ofstream(disk, std::ios::app) << "a"; });
+  progress.Expect(1, 100 << 20);  // something is told with each piece
+  FileCopy copy(*disks, progress, Tree::kOriginals, {card_.mountPoint, card_.uuid}, {root, ""},
+                [&](FileChange&& file) { records.AddOrUpdateRecords({file}); });
+  copy.CopyFile(*copy.Open(inner_, root.string() + inner_.string()), "disk", false);
+  copy.Finish();
+  std::ofstream(disk, std::ios::app) << "a";
   EXPECT_TRUE(Listed(kCard).modified.empty());
   fs::remove(disk);
   EXPECT_EQ(Restore(kCard, Listed(kCard)).errType, BRFeatMsg::kDone);
