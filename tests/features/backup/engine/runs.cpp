@@ -169,8 +169,8 @@ TEST_F(BackupEngine, ANewNameWithAnUnchangedCopyAndRecordIsNotCopied) {
   const FolderContainer entries(*disk, Tree::kOriginals, Folder(folder), folder);
   const FileInfo& file = entries.files.at("a");
 
-  const auto isTaken = [&](uint64_t size, FileTime time) {
-    FolderChanges changes{folder, copy, {{"a", size, time, true}}, {}, false};
+  const auto isTaken = [&](uint64_t size, FileTime time, bool inLocalTime = false) {
+    FolderChanges changes{folder, copy, {{"a", size, time, true}}, {}, false, inLocalTime};
     selection.Apply(changes, card.uuid);
     return !changes.files.empty();
   };
@@ -182,6 +182,12 @@ TEST_F(BackupEngine, ANewNameWithAnUnchangedCopyAndRecordIsNotCopied) {
   EXPECT_TRUE(isTaken(file.size + 1, file.modifiedTime));
   fs::remove(copy / "a");
   EXPECT_TRUE(isTaken(file.size, file.modifiedTime)) << "the copy is lost";
+
+  using std::chrono::seconds;
+  fs::last_write_time(folder / "a", std::chrono::floor<seconds>(fs::last_write_time(folder / "a")));
+  BackUp(store, {{folder, "", ""}});
+  const FileTime shown = std::chrono::floor<seconds>(file.modifiedTime) + std::chrono::hours(1);
+  EXPECT_FALSE(isTaken(file.size, shown, true)) << "after summer time";
 }
 
 // What was a folder at the last backup is a file by now, and the other way round.

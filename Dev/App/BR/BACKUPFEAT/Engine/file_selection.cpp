@@ -55,6 +55,7 @@ void FileSelection::LeaveOutRecorded(FolderChanges& changes, const std::string& 
   TakeOut(changes.files, [&](const File& file) {
     const auto record = known.find(records_.KeyOf(recordOf(file)));
     return record != known.end() &&
-           !Differs(Tree::kOriginals, {file.size, file.modifiedTime, "", ""}, record->second);
+           !Differs(Tree::kOriginals, {file.size, file.modifiedTime, "", ""}, record->second,
+                    changes.inLocalTime);
   });
 }

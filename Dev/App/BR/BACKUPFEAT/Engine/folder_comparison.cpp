@@ -173,6 +173,7 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
   if (changes.files.empty() && changes.unchanged.empty() && !changes.isEmpty) return;
   changes.folder = folder;
   changes.counterpart = counterpart;
+  changes.inLocalTime = inLocalTime_;
   std::lock_guard lock(search.mutex);
   if (!search.ended && !search.visitor(std::move(changes))) search.ended = true;
 }

@@ -46,6 +46,7 @@ struct FolderChanges {
   std::vector<File> files;
   std::vector<File> unchanged;  // only when asked for
   bool isEmpty = false;         // an empty folder that the counterpart lacks
+  bool inLocalTime = false;     // as `Differs` has it
 };
 
 // Whether a file of this tree counts as changed against the other tree's, be it newer or older.
