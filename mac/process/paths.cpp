@@ -4,6 +4,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cctype>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -66,6 +68,16 @@ size_t MappedLength(std::string_view word) {
   return mapped ? path.size() : 0;
 }
 
+// For a shell text, outside quotes. The build may lie below a folder with a space in its name.
+std::string Escaped(const std::string& path) {
+  std::string text;
+  for (const unsigned char c : path) {
+    if (c < 0x80 && !std::isalnum(c) && !std::strchr("/-_.", c)) text += '\\';
+    text += static_cast<char>(c);
+  }
+  return text;
+}
+
 }  // namespace
 
 std::string FileName(std::string_view path) {
@@ -113,10 +125,13 @@ std::string HostText(const std::string& macText) {
   for (size_t at = 0; at < macText.size();) {
     bool begins = at == 0 || kBetweenWords.find(macText[at - 1]) != std::string_view::npos;
     size_t length = begins ? MappedLength(std::string_view(macText).substr(at)) : 0;
-    if (length > 0)
-      text += HostPath(macText.substr(at, length));
-    else
+    if (length > 0) {
+      const bool quoted = at > 0 && std::strchr("'\"", macText[at - 1]);
+      const std::string path = HostPath(macText.substr(at, length));
+      text += quoted ? path : Escaped(path);
+    } else {
       text += macText[at++];
+    }
     at += length;
   }
   return text;
