@@ -32,10 +32,11 @@ TEST_F(Installed, ShowsEveryDriveWithWhatItCan) {
   EXPECT_THAT(Overview(), Not(HasSubstr("Ruvask")));
   Macctl("attach usb-nvme");
   AnswerTo("refresh");
-  EXPECT_THAT(Overview(), ContainsRegex("Orvenda Portable SSD Ruvask \\(disk[0-9]+\\)\n"
-                                        "  DISK_INDEX 1, serial [^\n]*, 8.6 GB, 38 Celsius, health good\n"
-                                        "  features: home dashboard, [^\n]*portable drives[^\n]*\n"
-                                        "  update: firmware RUV00101 to RUV00102"));
+  EXPECT_THAT(Overview(),
+              ContainsRegex("Orvenda Portable SSD Ruvask \\(disk[0-9]+\\)\n"
+                            "  DISK_INDEX 1, serial [^\n]*, 8.6 GB, 38 Celsius, health good\n"
+                            "  features: home dashboard, [^\n]*portable drives[^\n]*\n"
+                            "  update: firmware RUV00101 to RUV00102"));
 
   kill(service.processIdentifier(), SIGUSR1);
   EXPECT_EQ(StatusOf(service), 0);
