@@ -185,7 +185,6 @@ std::vector<Entry> RestoreMgr::FoldersOn(const std::string& serialNumber,
 std::vector<Entry> RestoreMgr::BackedUpOn(const std::string& targetGuid) const {
   std::vector<Entry> folders;
   for (const auto& [target, isOfThisMac] : BackupsOn(*disk_, {"", "", targetGuid})) {
-    if (!folders.empty()) break;
     for (const PATH_INFO& folder : FoldersIn(*disk_, target, isOfThisMac)) {
       Entry& entry = folders.emplace_back();
       entry.targetPathInfo = {target.device, "", targetGuid};
