@@ -326,7 +326,8 @@ void RestoreMgr::AddToInnerFolders(const std::vector<Entry>& entries, const Sear
   for (const Entry& entry : entries) {
     const std::string& folder = entry.srcPathInfo.path;
     if (entry.restoreVolumeStatus != RESTORE_POSSIBLE || !search.IsShared(folder)) continue;
-    for (auto item = items_.lower_bound(folder);
+    // Behind its "/": "Documents copy" comes before what is in "Documents".
+    for (auto item = items_.lower_bound((fs::path(folder) / "").native());
          item != items_.end() && IsBelow(item->first, folder); ++item) {
       item->second.folders.insert(folder);
     }
