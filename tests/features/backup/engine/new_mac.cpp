@@ -95,3 +95,9 @@ TEST_F(NewMac, IsOfferedTheOldBackupUntilItHasOneOfThisUsersHome) {
   BackUp(store_, {{Home() / "Pictures", "", ""}});
   EXPECT_THAT(Offered(), ElementsAre(own_.string() + (Home() / "Pictures").string()));
 }
+
+TEST_F(NewMac, IsOfferedTheOldBackupThoughAnotherUserHasBackedTheNewOneUp) {
+  BackUp(store_, {{photo_.parent_path(), "", ""}});
+  ForgetPreferences();
+  EXPECT_THAT(Offered(), ElementsAre(old_.string() + letter_.parent_path().string()));
+}

@@ -43,13 +43,16 @@ TEST_F(SeveralCopies, EachFolderBringsAllItsFiles) {
   for (const fs::path& file : {outer_ / "page", inner_ / "letter", inner_ / "note"}) {
     Write(file, "text");
   }
+  const fs::path neighbour = inner_.string() + " copy/letter";
+  Write(neighbour, "text");
   BackUp(store_, {{inner_, "", ""}});
   Write(inner_ / "note", "newer text");
   Write(inner_ / "2024/later", "text");
   BackUp(photos_, {{outer_, "", ""}});
-  for (const auto& [chosen, files] : {std::pair(outer_, 4), std::pair(inner_, 3)}) {
+  for (const auto& [chosen, files] : {std::pair(outer_, 5), std::pair(inner_, 3)}) {
     SCOPED_TRACE(chosen);
     fs::remove(outer_ / "page");
+    fs::remove(neighbour);
     fs::remove(inner_ / "letter");
     fs::remove(inner_ / "2024/later");
     Write(inner_ / "note", "spoilt");

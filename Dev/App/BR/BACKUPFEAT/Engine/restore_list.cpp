@@ -96,7 +96,8 @@ struct RestoreMgr::Search {
   const std::vector<Entry> entries;  // all of them, as they are stored
   std::vector<std::string> targetGuids;
   std::set<std::string> sourceDevices;
-  std::vector<std::string> folders;  // of all entries that may come back, where they are now
+  std::vector<std::string> folders;     // of all entries that may come back, where they are now
+  std::map<fs::path, BRDBMgr> records;  // by file; opening one takes a fifth of a second
 
  private:
   std::string Replacement(const std::string& folder) const;
@@ -185,7 +186,6 @@ std::vector<Entry> RestoreMgr::FoldersOn(const std::string& serialNumber,
 std::vector<Entry> RestoreMgr::BackedUpOn(const std::string& targetGuid) const {
   std::vector<Entry> folders;
   for (const auto& [target, isOfThisMac] : BackupsOn(*disk_, {"", "", targetGuid})) {
-    if (!folders.empty()) break;
     for (const PATH_INFO& folder : FoldersIn(*disk_, target, isOfThisMac)) {
       Entry& entry = folders.emplace_back();
       entry.targetPathInfo = {target.device, "", targetGuid};
@@ -267,7 +267,7 @@ eRESTORE_VOLUME_STATUS RestoreMgr::Validate(Entry& entry, Search& search) {
 }
 
 bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const Backup& backup,
-                                          const Search& search) {
+                                          Search& search) {
   const auto shared = std::make_shared<Entry>(entry);
   // Of the volume to which it goes: that may have come in place of its own.
   disk_->GetVolumeGUIDFromDriveLetter(entry.srcDriveLetter, shared->srcPathInfo.volGuid);
@@ -278,7 +278,7 @@ bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const Backup& back
   if (search.IsShared(entry.srcPathInfo.path)) comparison.CollectUnchanged();
   const fs::path database = FileSelection::RecordDatabase(backup.target);
   const bool hasRecords = backup.isOfThisMac && access(database.c_str(), R_OK) == 0;
-  BRDBMgr records(*disk_, database);
+  BRDBMgr& records = search.records.try_emplace(database, *disk_, database).first->second;
   const bool isCompared = comparison.CompareFolder(
       entry.targetPathInfo.path, entry.srcPathInfo.path, [&](FolderChanges&& changes) {
         if (hasRecords) LeaveOutHalfCopies(changes, entry.srcPathInfo.volGuid, records);
@@ -327,7 +327,8 @@ void RestoreMgr::AddToInnerFolders(const std::vector<Entry>& entries, const Sear
   for (const Entry& entry : entries) {
     const std::string& folder = entry.srcPathInfo.path;
     if (entry.restoreVolumeStatus != RESTORE_POSSIBLE || !search.IsShared(folder)) continue;
-    for (auto item = items_.lower_bound(folder);
+    // Behind its "/": "Documents copy" comes before what is in "Documents".
+    for (auto item = items_.lower_bound((fs::path(folder) / "").native());
          item != items_.end() && IsBelow(item->first, folder); ++item) {
       item->second.folders.insert(folder);
     }

@@ -75,7 +75,7 @@ class RestoreMgr {
   std::vector<BRCommon::RESTORE_INFO> BackedUpOn(const std::string& targetGuid) const;
   eRESTORE_VOLUME_STATUS Validate(BRCommon::RESTORE_INFO& entry, Search& search);
   bool CompareAndGetRestoreList(const BRCommon::RESTORE_INFO& entry, const Backup& backup,
-                                const Search& search);
+                                Search& search);
   void OfferAll(const std::shared_ptr<const BRCommon::RESTORE_INFO>& entry,
                 const FolderChanges& changes);
   void Offer(const ghc::filesystem::path& destination, Item item);
