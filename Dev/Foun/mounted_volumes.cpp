@@ -1,6 +1,6 @@
 #include "Dev/Foun/mounted_volumes.h"
 
-#include <string>
+#include "Dev/Foun/registry_walk.h"
 
 namespace {
 
@@ -14,7 +14,7 @@ mac::Value DeviceOf(const mac::DADiskRef& disk) {
 std::vector<mac::StatFs> MountedVolumesOf(unsigned diskNumber) {
   const mac::DASessionRef session = mac::DASessionCreate();
   const mac::Value device =
-      DeviceOf(mac::DADiskCreateFromBSDName(session, "disk" + std::to_string(diskNumber)));
+      DeviceOf(mac::DADiskCreateFromBSDName(session, DiskName(diskNumber)));
   std::vector<mac::StatFs> volumes;
   if (!device.exists()) return volumes;
   for (const mac::StatFs& volume : mac::getmntinfo()) {

@@ -24,6 +24,9 @@ inline bool IsUsbInterface(const mac::io_service_t& entry) {
   return mac::IOObjectConformsTo(entry, "IOUSBHostInterface");
 }
 
+// "disk4"
+inline std::string DiskName(uint64_t number) { return "disk" + std::to_string(number); }
+
 // Any disk, partition, container or volume: "disk4s1". None: there is no such one.
 inline mac::io_service_t DiskNamed(const std::string& bsdName) {
   return mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(bsdName));

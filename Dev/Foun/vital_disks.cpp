@@ -55,4 +55,4 @@ bool IsVital(const mac::io_service_t& medium) {
   return !medium || MayHold(medium, SourceOf("/")) || (!IsOnServer(home) && MayHold(medium, home));
 }
 
-bool IsVitalDisk(unsigned number) { return IsVital(DiskNamed("disk" + std::to_string(number))); }
+bool IsVitalDisk(unsigned number) { return IsVital(DiskNamed(DiskName(number))); }

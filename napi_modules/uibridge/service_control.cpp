@@ -7,10 +7,10 @@
 
 #include "Dev/Foun/device_path.h"
 #include "Dev/Foun/program_output.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/Foun/user_data.h"
 #include "mac/clock.h"
 #include "mac/process.h"
-#include "mac/registry.h"
 #include "napi_modules/uibridge/service_names.h"
 #include "napi_modules/uibridge/ui_log.h"
 #include "napi_modules/uibridge/uibridge_impl.h"
@@ -106,8 +106,7 @@ bool UIBRIDGEImpl::GetTalveronTaskStatus() {
 }
 
 bool UIBRIDGEImpl::PingDevice(std::uint32_t disk) {
-  const std::string name = "disk" + std::to_string(disk);
-  return static_cast<bool>(mac::IOServiceGetMatchingService(mac::IOBSDNameMatching(name)));
+  return static_cast<bool>(DiskNamed(DiskName(disk)));
 }
 
 bool UIBRIDGEImpl::PingDeviceWithPath(const std::string& device) {

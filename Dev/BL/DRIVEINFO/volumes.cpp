@@ -56,7 +56,7 @@ std::set<unsigned> SystemDrives() {
   if (!mac::statfs("/", root)) return drives;
   if (std::sscanf(root.f_mntfromname.c_str(), "/dev/disk%u", &whole) != 1) return drives;
   mac::io_iterator_t disks;
-  mac::IOServiceGetMatchingServices(mac::IOBSDNameMatching("disk" + std::to_string(whole)), disks);
+  mac::IOServiceGetMatchingServices(mac::IOBSDNameMatching(DiskName(whole)), disks);
   while (const mac::io_object_t disk = mac::IOIteratorNext(disks)) {
     const auto number = mac::IORegistryEntryCreateCFProperty(WholeDriveOf(disk), "BSD Unit");
     drives.insert(static_cast<unsigned>(number.asUInt()));

@@ -62,7 +62,7 @@ class DiskPartitionMgr : public IPARTLOGIC {
                                                std::vector<CPLNewVolume> volumes,
                                                bool& allocationSizeSet) override {
     auto initialize = [&](ICPLDisk& disk, unsigned char n) {
-      const std::string name = "disk" + std::to_string(n);
+      const std::string name = DiskName(n);
       const mac::io_service_t meant = DiskNamed(name);
       if (!disk.InitializeDisk(n, style, clean)) {
         TP_LOG_AS("InitializeAndCreatePartitions", kModule, Failure, L"Failed to Initialize Disk");

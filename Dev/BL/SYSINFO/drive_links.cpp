@@ -195,7 +195,7 @@ void FillNVMeToCtrlInfo(NVMeProperties* link, const char* devicePath) {
 }
 
 void FillUsbToCtrlInfo(USBProperties* link, unsigned int disk) {
-  const auto entry = DiskNamed("disk" + std::to_string(disk));
+  const auto entry = DiskNamed(DiskName(disk));
   if (!entry) {
     TP_LOG(kModule, Failure, L"Failed to find USB device information, phyDrvNo: " << disk);
     return;

@@ -4,9 +4,6 @@
 
 #include <string>
 
-// "disk4"
-inline std::string DiskName(unsigned long number) { return "disk" + std::to_string(number); }
-
 // Whether a text from outside may stand where the disk utility expects a disk or a volume, and
 // isn't empty or an option.
 bool IsDiskIdentifier(const std::string& text);

@@ -4,6 +4,7 @@
 #include "Dev/CPL/HOSTOPS/listing.h"
 #include "Dev/CPL/HOSTOPS/new_volumes.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/Foun/texts.h"
 
 namespace {

@@ -16,8 +16,6 @@ constexpr wchar_t kModule[] = L"SILUX";
 
 constexpr unsigned kSectorSize = 512;
 
-std::string DiskName(uint32_t unit) { return "disk" + std::to_string(unit); }
-
 // The drives of one customer, which are left alone.
 bool IsOemDrive(const mac::io_service_t& entry) {
   const auto is = [&](const char* key, const char* text) {

@@ -71,8 +71,7 @@ Owned<IDIComm> KnownDrives::Left(IFeatCommonObjs& host, const std::string& path)
 // Without a disk of that number the device has left already, and may have been the known one.
 void KnownDrives::Arrived(IFeatCommonObjs& host, const std::string& path) {
   FindMatch(host, path, [&](const Known& known) {
-    const std::string disk = "disk" + std::to_string(known.number);
-    const bool isInUse{DiskNamed(disk)};
+    const bool isInUse{DiskNamed(DiskName(known.number))};
     const std::lock_guard lock(mutex_);
     if (isInUse && !known.isThere) replaced_.insert(known.entry);
     return false;
