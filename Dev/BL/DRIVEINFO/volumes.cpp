@@ -48,7 +48,8 @@ IDIComm::PARTITION_INFO PartitionOf(const CPLPartitionInfo& listed) {
 // The drives on which the volume at "/" lies. What the boot query answers may be another one: the
 // drive of the next start. A container that spans two drives stands below each of them.
 //
-// Nobody else is asked than who must answer: a drive without its mark may be erased.
+// Nobody else is asked than who must answer. What may not be emptied is more than these: the drive
+// with the user's home has no mark (Dev/Foun/vital_disks.h).
 std::set<unsigned> SystemDrives() {
   std::set<unsigned> drives;
   mac::StatFs root;
