@@ -4,7 +4,8 @@
 
 #include <cstring>
 #include <memory>
-#include <thread>
+
+#include "mac/clock.h"
 
 Exchange::Exchange(Loaded<ICOM> server) : server_(std::move(server)) {
   if (server_) address_ = server_->GetServerAddressFromFile();
@@ -20,7 +21,7 @@ Exchange::Outcome Exchange::Ask(const std::string& request, const Waiting& waiti
   std::unique_lock lock(mutex_, std::defer_lock);
   while (!lock.try_lock()) {
     if (waiting.Left().count() == 0) return outcome;
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    mac::Sleep(std::chrono::milliseconds(10));
   }
   if (!server_) return outcome;
   char* reply = nullptr;
