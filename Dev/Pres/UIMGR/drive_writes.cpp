@@ -4,7 +4,6 @@
 
 namespace {
 
-constexpr int kReverting = 3;
 // Applications may take their time to end, or refuse to.
 constexpr std::chrono::minutes kTimeToGoDown{2};
 
@@ -25,7 +24,9 @@ void DriveWrites::End() {
   --running_;
 }
 
-bool DriveWrites::IsWriting() const { return running_ > 0 || psidRevertState_ == kReverting; }
+bool DriveWrites::IsWriting() const {
+  return running_ > 0 || psidRevertState_ == PsidRevert::kReverting;
+}
 
 bool DriveWrites::AcceptPowerOff() {
   std::lock_guard lock(mutex_);

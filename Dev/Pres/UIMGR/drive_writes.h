@@ -10,11 +10,18 @@
 
 #include "mac/clock.h"
 
+// How far the reset of a drive with its PSID is. Logged by these numbers.
+enum class PsidRevert {
+  kNone = 0,
+  kDownloading = 1,
+  kPreparing = 2,
+  kReverting = 3,  // it changes the drive, and can't be given up any more
+};
+
 class DriveWrites {
  public:
-  // The state of a PSID revert, 3 while it changes its drive; and whether the service is about to
-  // end.
-  DriveWrites(const std::atomic<int>& psidRevertState, const std::atomic<bool>& exitPrepared)
+  // `exitPrepared`: the service is about to end.
+  DriveWrites(const std::atomic<PsidRevert>& psidRevertState, const std::atomic<bool>& exitPrepared)
       : psidRevertState_(psidRevertState), exitPrepared_(exitPrepared) {}
 
   // Called by DriveWrite. False: nothing may be written now.
@@ -33,7 +40,7 @@ class DriveWrites {
  private:
   bool IsWriting() const;
 
-  const std::atomic<int>& psidRevertState_;
+  const std::atomic<PsidRevert>& psidRevertState_;
   const std::atomic<bool>& exitPrepared_;
 
   std::mutex mutex_;

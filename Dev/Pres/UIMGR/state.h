@@ -107,7 +107,7 @@ struct UIMgrState {
   std::atomic<int> httpStatusCode{200};
 
   // Updates.
-  std::atomic<int> psidRevertState{0};  // 1 downloading, 2 preparing, 3 reverting
+  std::atomic<PsidRevert> psidRevertState{PsidRevert::kNone};
   std::atomic<bool> psidRevertCancelled{false};
   std::atomic<int> talveronUpdateState{0};        // as its stages tell: 1 downloading the installer
   std::atomic<bool> talveronUpdateStatus{false};  // the installer is being downloaded

@@ -72,16 +72,17 @@ void Stops::CancelRevert() {
 
 void Stops::StopFilefetcherIfRunning() {
   UIMgrState& state = manager_.state;
-  const int reverting = state.psidRevertState;
-  TP_LOG(L"UIMGR", Info, L"Sarea download status: " << reverting);
-  const bool isForRevert = reverting == 1 || reverting == 2;
+  const PsidRevert reverting = state.psidRevertState;
+  TP_LOG(L"UIMGR", Info, L"Sarea download status: " << static_cast<int>(reverting));
+  const bool isDownloaded = reverting == PsidRevert::kDownloading;
+  const bool isForRevert = isDownloaded || reverting == PsidRevert::kPreparing;
   // A download that has made no progress yet is one, too.
   const bool isInstaller =
       !isForRevert && (state.talveronUpdateState.exchange(0) == 1 || state.talveronUpdateStatus);
   if (isForRevert) state.psidRevertCancelled = true;
   CancelRevert();
-  if (reverting == 1) state.psidRevertState = 0;
-  if (reverting != 1 && !isInstaller) return;  // nothing is downloaded
+  if (isDownloaded) state.psidRevertState = PsidRevert::kNone;
+  if (!isDownloaded && !isInstaller) return;  // nothing is downloaded
   const auto system = PlatformObject<ICPLSystem>(
       state.hostOps, __func__, L"CPL Manager failed to create ICPLSystem instance");
   if (!system) return;

@@ -129,9 +129,9 @@ class UIMgr : public IUIManager {
   void Dispatch() override { featList.DispatchSysNotice(); }
   unsigned LoadFeature(const unsigned& feature) override;
   bool CheckOperationInprogress() override {
-    return state.scanInProgress > 0 || state.psidRevertState == 3;
+    return state.scanInProgress > 0 || state.psidRevertState == PsidRevert::kReverting;
   }
-  bool CheckPSIDRevertInprogress() override { return state.psidRevertState != 0; }
+  bool CheckPSIDRevertInprogress() override { return state.psidRevertState != PsidRevert::kNone; }
   bool AcceptPowerOff() override { return state.driveWrites.AcceptPowerOff(); }
   void OnPowerOffAnswered(bool accepted) override {
     state.driveWrites.OnPowerOffAnswered(accepted);

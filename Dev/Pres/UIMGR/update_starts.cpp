@@ -8,25 +8,25 @@
 
 namespace {
 
-// What the stages of a PSID revert mean for others; those that aren't here mean 0.
-const std::map<std::string, int> kPsidRevertStates = {
-    {"PSIDRevertOpr_Stage_2_RIRA_Download_SArea", 1},
-    {"PSIDRevertOpr_Stage_3_RIRA_Prepare_For_PSID_Revert", 2},
-    {"PSIDRevertOpr_Stage_4_RIRA_Execute_Revert_And_Update_SArea", 3},
-    {"PSIDRevertOpr_Stage_4_RIRA_Execute_Recover_Update_SArea", 3},
+// What the stages of a PSID revert mean for others; those that aren't here mean kNone.
+const std::map<std::string, PsidRevert> kPsidRevertStates = {
+    {"PSIDRevertOpr_Stage_2_RIRA_Download_SArea", PsidRevert::kDownloading},
+    {"PSIDRevertOpr_Stage_3_RIRA_Prepare_For_PSID_Revert", PsidRevert::kPreparing},
+    {"PSIDRevertOpr_Stage_4_RIRA_Execute_Revert_And_Update_SArea", PsidRevert::kReverting},
+    {"PSIDRevertOpr_Stage_4_RIRA_Execute_Recover_Update_SArea", PsidRevert::kReverting},
 };
 
 // A portable drive's run may begin with its download.
-bool IsFirstStage(const std::string& stage, int stateBefore) {
+bool IsFirstStage(const std::string& stage, PsidRevert stateBefore) {
   return stage == "PSIDRevertOpr_Stage_1_Validate_PSID" ||
-         (stateBefore == 0 && stage == "PSIDRevertOpr_Stage_2_RIRA_Download_SArea");
+         (stateBefore == PsidRevert::kNone && stage == "PSIDRevertOpr_Stage_2_RIRA_Download_SArea");
 }
 
 constexpr char kDownloadingInstaller[] = "TalveronUpdateOpr_Stage_1_Download_Installer";
 
-int PsidRevertState(const std::string& stage) {
+PsidRevert PsidRevertState(const std::string& stage) {
   const auto known = kPsidRevertStates.find(stage);
-  return known == kPsidRevertStates.end() ? 0 : known->second;
+  return known == kPsidRevertStates.end() ? PsidRevert::kNone : known->second;
 }
 
 }  // namespace

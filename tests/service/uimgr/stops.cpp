@@ -62,14 +62,19 @@ TEST_F(Stopping, AUserInterfaceThatLeavesStopsItsWork) {
 // An order to reset a drive may be anywhere, so its feature is always told.
 TEST_F(Stopping, OnlyWhatDownloadsIsStopped) {
   UIMgrState& state = at.manager->state;
+  constexpr auto kNone = PsidRevert::kNone, kDownloading = PsidRevert::kDownloading,
+                 kPreparing = PsidRevert::kPreparing, kReverting = PsidRevert::kReverting;
   const struct {
-    int reverting, installer;
-    int revertingAfter, installerAfter;
+    PsidRevert reverting;
+    int installer;
+    PsidRevert revertingAfter;
+    int installerAfter;
     bool cancelled, killed;
     bool silent = false;  // nothing of the installer has arrived, so no stage tells of it
   } cases[] = {
-      {0, 0, 0, 0, false, false}, {1, 0, 0, 0, true, true},  {2, 1, 2, 1, true, false},
-      {3, 0, 3, 0, false, false}, {0, 1, 0, 0, false, true}, {0, 0, 0, 0, false, true, true},
+      {kNone, 0, kNone, 0, false, false},          {kDownloading, 0, kNone, 0, true, true},
+      {kPreparing, 1, kPreparing, 1, true, false}, {kReverting, 0, kReverting, 0, false, false},
+      {kNone, 1, kNone, 0, false, true},           {kNone, 0, kNone, 0, false, true, true},
   };
   for (const auto& row : cases) {
     state.psidRevertState = row.reverting;
@@ -77,14 +82,15 @@ TEST_F(Stopping, OnlyWhatDownloadsIsStopped) {
     state.talveronUpdateStatus = row.silent;
     state.psidRevertCancelled = false;
     at.server.retryFlags.clear();
+    SCOPED_TRACE(static_cast<int>(row.reverting));
     const size_t sent = Sent().size();
     onUpdate = [&](const std::string&) { at.manager->StopFilefetcherIfRunning(); };
     at.manager->OnRequest_SAreaDownload(0, "", false, false, "", "", "", "");
     EXPECT_EQ(state.psidRevertState, row.revertingAfter);
     EXPECT_EQ(state.talveronUpdateState, row.installerAfter);
     EXPECT_EQ(state.psidRevertCancelled, row.cancelled);
-    EXPECT_EQ(Sent().size() - sent, 1u) << row.reverting;
-    EXPECT_EQ(at.server.retryFlags.size(), row.killed ? 2u : 1u) << row.reverting;
+    EXPECT_EQ(Sent().size() - sent, 1u);
+    EXPECT_EQ(at.server.retryFlags.size(), row.killed ? 2u : 1u);
   }
 }
 

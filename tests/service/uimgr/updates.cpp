@@ -136,9 +136,9 @@ TEST(Updates, NothingIsWrittenWhileTheMacGoesDown) {
     EXPECT_TRUE(writing && mayWrite()) << "two at once";
     EXPECT_FALSE(manager.AcceptPowerOff());
   }
-  manager.state.psidRevertState = 3;
+  manager.state.psidRevertState = PsidRevert::kReverting;
   EXPECT_FALSE(manager.AcceptPowerOff());
-  manager.state.psidRevertState = 2;
+  manager.state.psidRevertState = PsidRevert::kPreparing;
 
   EXPECT_TRUE(manager.AcceptPowerOff());
   EXPECT_FALSE(manager.AcceptPowerOff()) << "the system still owes its answer";

@@ -101,7 +101,7 @@ class PortableUpdate {
   eFWU_Err FetchAndWrite(const Step& step, const UpdateAnswer& update) const {
     run_.SetDetail(FWU_NOT_DOWNLOADED);
     const std::unique_lock turn(folder_.turn, std::try_to_lock);
-    if (!turn || folder_.imageWaits || run_.state.psidRevertState != 0) {
+    if (!turn || folder_.imageWaits || run_.state.psidRevertState != PsidRevert::kNone) {
       TP_LOG_AS(step.function, L"UIMGR", Failure, L"A PSID revert is in progress");
       return FWU_NOT_DOWNLOADED;
     }

@@ -61,7 +61,7 @@ class ImageRequest {
     const Result result = AtBoundary(L"UIMGR", kFunction, failure_, [&] { return Make(held); });
     if (result < kNotDownloaded) return result;
     if (folder_.imageWaits) return result;  // and the progress is that of its drive
-    run_.state.psidRevertState = 0;
+    run_.state.psidRevertState = PsidRevert::kNone;
     if (turn_ && !RemoveUsedFiles(WorkingFolder()))
       TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed to remove files");
     return result;
@@ -77,8 +77,8 @@ class ImageRequest {
     if (IsCancelled()) return kCancelled;  // while it waited for its turn
     if (IsWorkingFolder(held.folder) && IsWorkingFolder(held.package.parent_path())) {
       if (!Enter()) return kNotDownloaded;
-      constexpr int kUnpacking = 2;  // no stage tells of this one, but it can be cancelled, too
-      run_.state.psidRevertState = kUnpacking;
+      // No stage tells that it is unpacked, but that can be cancelled, too.
+      run_.state.psidRevertState = PsidRevert::kPreparing;
       const std::wstring image =
           AtBoundary(L"UIMGR", kFunction, std::wstring(), [&] { return UnpackHeld(held); });
       Report(image.empty() ? kDownloading : kPreparing);
@@ -151,10 +151,9 @@ class ImageRequest {
   // The feature reverts the drive when it hears of the image. Who cancels after this comes too
   // late, and who did before must not lose his data.
   Result Ready(const std::wstring& image) {
-    constexpr int kReverting = 3;
     const DriveWrite beginning(run_.state.driveWrites);  // goes on as long as that state
     if (!beginning) return kNotDownloaded;
-    run_.state.psidRevertState = kReverting;
+    run_.state.psidRevertState = PsidRevert::kReverting;
     if (IsCancelled()) return kCancelled;
     TP_LOG_AS(kFunction, L"UIMGR", Progress, L"Unzip done....");
     answer_["IMAGE_PATH"] = tp_strutils::WideToUTF8(image);
@@ -190,7 +189,7 @@ void RIRAUpdate::OnRequest_SAreaDownload(unsigned char disk, const std::string& 
   answer["REQ_RESULT"] = ImageRequest(state_, folder_, answer).Run({folder, zipPath, hash, key});
   if (messages_.SendP2FMessage(product::FeatureId("PR"), JsonText(answer).c_str()) == 1) return;
   // The feature is gone, so nothing will be reverted.
-  state_.psidRevertState = 0;
+  state_.psidRevertState = PsidRevert::kNone;
   OnRevertCompleted();
 }
 
