@@ -146,34 +146,34 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
   const FolderContainer others =
       hasCounterpart ? Entries(Other(tree_), counterpart, hasCounterpart) : FolderContainer();
 
-  FolderChanges changes;
-  for (const auto& [name, info] : entries.files) {
-    const auto other = others.files.find(name);
-    const bool isNew = other == others.files.end();
-    const bool changed = isNew || Differs(tree_, info, other->second, inLocalTime_);
-    if (!changed && !collectsUnchanged_) continue;
-    if (isNew && HidesInItsPlace(counterpart / name)) continue;
-    (changed ? changes.files : changes.unchanged)
-        .push_back({name, info.size, info.modifiedTime, isNew});
-  }
+  FolderChanges changes{folder, counterpart, {}, {}, false, inLocalTime_};
+  for (const auto& [name, info] : entries.files) CompareFile(name, info, others, changes);
   changes.isEmpty = !hasCounterpart && entries.files.empty() && entries.subfolders.empty();
-
   for (const std::string& name : entries.subfolders) {
-    const fs::path subfolder = folder / name, other = counterpart / name;
-    if (IsExcluded(subfolder) || HidesInItsPlace(other)) continue;
-    if (depth == kDeepest) {
-      NoteUnreadable(1, other);
-      continue;
-    }
-    search.pool.Enqueue([this, &search, subfolder, other, hasCounterpart, depth] {
-      Compare(search, subfolder, other, hasCounterpart, depth + 1);
-    });
+    Enter(search, folder / name, counterpart / name, hasCounterpart, depth + 1);
   }
 
   if (changes.files.empty() && changes.unchanged.empty() && !changes.isEmpty) return;
-  changes.folder = folder;
-  changes.counterpart = counterpart;
-  changes.inLocalTime = inLocalTime_;
   std::lock_guard lock(search.mutex);
   if (!search.ended && !search.visitor(std::move(changes))) search.ended = true;
+}
+
+void FolderComparison::CompareFile(const std::string& name, const FileInfo& file,
+                                   const FolderContainer& others, FolderChanges& changes) const {
+  const auto other = others.files.find(name);
+  const bool isNew = other == others.files.end();
+  const bool changed = isNew || Differs(tree_, file, other->second, inLocalTime_);
+  if (!changed && !collectsUnchanged_) return;
+  if (isNew && HidesInItsPlace(changes.counterpart / name)) return;
+  (changed ? changes.files : changes.unchanged)
+      .push_back({name, file.size, file.modifiedTime, isNew});
+}
+
+void FolderComparison::Enter(Search& search, const fs::path& folder, const fs::path& counterpart,
+                             bool hasCounterpart, unsigned depth) {
+  if (IsExcluded(folder) || HidesInItsPlace(counterpart)) return;
+  if (depth > kDeepest) return NoteUnreadable(1, counterpart);
+  search.pool.Enqueue([this, &search, folder, counterpart, hasCounterpart, depth] {
+    Compare(search, folder, counterpart, hasCounterpart, depth);
+  });
 }

@@ -83,6 +83,10 @@ class FolderComparison {
   struct Search;
   void Compare(Search& search, const ghc::filesystem::path& folder,
                const ghc::filesystem::path& counterpart, bool hasCounterpart, unsigned depth);
+  void CompareFile(const std::string& name, const FileInfo& file, const FolderContainer& others,
+                   FolderChanges& changes) const;
+  void Enter(Search& search, const ghc::filesystem::path& folder,
+             const ghc::filesystem::path& counterpart, bool hasCounterpart, unsigned depth);
   FolderContainer Entries(Tree tree, const ghc::filesystem::path& folder, bool& isThere);
   void NoteUnreadable(uint64_t count, const ghc::filesystem::path& counterpart);
   bool HidesInItsPlace(const ghc::filesystem::path& counterpart) const;
