@@ -69,6 +69,19 @@ bool IsBack(const fs::path& copy, const FileInfo& chosen, const std::vector<Entr
   });
 }
 
+bool BelongsTo(const Folders& sources, const RestoreMgr::Item& item) {
+  return std::any_of(item.folders.begin(), item.folders.end(),
+                     [&](const std::string& folder) { return sources.count(folder); });
+}
+
+// Null: the user has chosen another copy of the file, or none.
+ChosenFile* ChoiceOf(const RestoreMgr::Item& item, ChosenFiles& chosen) {
+  const auto file = chosen.find(item.copy);
+  const bool isThis = file != chosen.end() && file->second.copy.size == item.size &&
+                      file->second.copy.modifiedTime == item.modifiedTime;
+  return isThis ? &file->second : nullptr;
+}
+
 // All that the folders lack, and the chosen files.
 ItemsOfEntries Choose(const Folders& sources, const RestoreOrder& order,
                       const std::vector<Entry>& offered, const RestoreMgr& restore,
@@ -76,14 +89,10 @@ ItemsOfEntries Choose(const Folders& sources, const RestoreOrder& order,
   ChosenFiles chosen = ChosenIn(sources, order.chosenFiles);
   ItemsOfEntries itemsOf;
   for (const auto& [destination, item] : restore.items()) {
-    const bool isWanted = std::any_of(item.folders.begin(), item.folders.end(),
-                                      [&](const auto& folder) { return sources.count(folder); });
-    if (!isWanted) continue;
-    const auto file = chosen.find(item.copy);
-    const bool isChosen = file != chosen.end() && file->second.copy.size == item.size &&
-                          file->second.copy.modifiedTime == item.modifiedTime;
-    if (isChosen) file->second.isOffered = true;
-    if (!item.isNew && !isChosen) continue;
+    if (!BelongsTo(sources, item)) continue;
+    ChosenFile* const choice = ChoiceOf(item, chosen);
+    if (choice != nullptr) choice->isOffered = true;
+    if (!item.isNew && choice == nullptr) continue;
     itemsOf[item.entry].emplace_back(destination, &item);
     if (!item.isFolder) progress.Expect(1, item.size);
   }
