@@ -5,27 +5,16 @@
 #include <functional>
 #include <future>
 #include <mutex>
-#include <thread>
 
-#include "mac/run_loop.h"
+#include "Dev/Foun/loop_thread.h"
 #include "tests/support/patience.h"
 
 class Loop {
  public:
   explicit Loop(const mac::CFRunLoopSourceRef& source = nullptr) {
-    std::promise<mac::CFRunLoopRef> made;
-    thread_ = std::thread([&made] {
-      made.set_value(mac::CFRunLoopGetCurrent());
-      mac::CFRunLoopRun();
-    });
-    loop_ = made.get_future().get();
-    mac::CFRunLoopAddSource(loop_, source);
+    mac::CFRunLoopAddSource(Ref(), source);
   }
-  ~Loop() {
-    mac::CFRunLoopStop(loop_);
-    thread_.join();
-  }
-  const mac::CFRunLoopRef& Ref() const { return loop_; }
+  const mac::CFRunLoopRef& Ref() const { return thread_.loop(); }
 
   // For callbacks: what they note, and for the test: until it holds. False: it doesn't.
   void Note(const std::function<void()>& note) {
@@ -41,7 +30,7 @@ class Loop {
   // Runs on the loop, after all work that it has been handed so far.
   void Run(std::function<void()> work) {
     mac::CFRunLoopSourceRef source = mac::CFRunLoopSourceCreate();
-    mac::CFRunLoopAddSource(loop_, source);
+    mac::CFRunLoopAddSource(Ref(), source);
     std::promise<void> done;
     mac::CFRunLoopSourcePerform(source, [&] {
       work();
@@ -52,8 +41,7 @@ class Loop {
   }
 
  private:
-  std::thread thread_;
-  mac::CFRunLoopRef loop_;
   std::mutex mutex_;
   std::condition_variable changed_;
+  LoopThread thread_;  // ends before what its callbacks use
 };
