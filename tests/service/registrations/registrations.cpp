@@ -72,6 +72,7 @@ TEST(Registrations, ANewInstanceTakesTheOldOnesPlace) {
   ASSERT_TRUE(registrations.Register("TalUI", kNoProcess));
   for (int round = 1; round <= 20; ++round) {
     ASSERT_TRUE(registrations.Subscribe("TalUI", {"old"}));
+    if (round % 2 == 0) registrations.Unregister("TalUI");
     End(desktop);
     while (mac::proc_uid(desktop)) std::this_thread::yield();
     desktop = Program("OrvendaTalveron");
