@@ -197,13 +197,14 @@ void Registrations::Watch() {
   }
 }
 
-// Its registration goes, and no other. `isBack`: the same program registers anew.
+// Its registration goes, and no other. `isBack`: the same program registers anew, and goes on
+// hearing of its work.
 void Registrations::Leave(const InterfacePtr& interface, std::unique_lock<std::mutex>& lock,
                           bool isBack) {
   const auto known = std::find(interfaces_.begin(), interfaces_.end(), interface);
   if (known == interfaces_.end()) return;  // that has been seen to
   interfaces_.erase(known);
-  if (interface->registered) subscriptions_.Remove(interface->name);
+  if (interface->registered && !isBack) subscriptions_.Remove(interface->name);
   changed_.notify_all();
   if (Find(interface->name)) return;  // the next instance has registered meanwhile
 

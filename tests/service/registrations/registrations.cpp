@@ -143,12 +143,14 @@ TEST(Registrations, APageThatIsLoadedAnewEndsNoWork) {
   ASSERT_TRUE(registrations.Register("TalUI", kNoProcess));
   Program("OrvendaTalveron");
   EXPECT_FALSE(registrations.Register("TalUI", kNoProcess)) << "a second application";
+  ASSERT_TRUE(registrations.Subscribe("TalUI", {kBackup}));
   for (int load = 1; load <= 3; ++load) {
     port.reset();
     mac::Sleep(5s);
     port = std::make_unique<InterfacePort>("TalUI");
     EXPECT_TRUE(registrations.Register("TalUI", kNoProcess));
     EXPECT_EQ(service.left, load) << "the earlier page's mark goes";
+    EXPECT_THAT(service.subscriptions.GetUIs(kBackup), ElementsAre("TalUI")) << "it may end now";
   }
   EXPECT_EQ(service.allLeft, 0);
 }
