@@ -84,12 +84,13 @@ bool Registrations::Register(const std::string& name, unsigned long processId) {
   const mac::CFMessagePortRef port = mac::CFMessagePortCreateRemote(name);
 
   std::unique_lock lock(mutex_);
-  while (const InterfacePtr old = Find(name)) {
-    if (!old->HasLeft(running)) {
-      old->lastStart = lastStart;  // a second application, which may stay
-      return false;
-    }
+  for (const InterfacePtr& old : std::list(interfaces_)) {  // also who has said goodbye
+    if (old->name != name || !old->HasLeft(running)) continue;
     Leave(old, lock, lastStart && lastStart <= old->lastStart);
+  }
+  if (const InterfacePtr other = Find(name)) {
+    other->lastStart = lastStart;  // a second application, which may stay
+    return false;
   }
   // What the interfaces before this one had started is ended first, or it would end this one's.
   mac::AwaitOther(changed_, lock, kPatience, [this] { return leaving_ == 0; });
@@ -196,13 +197,14 @@ void Registrations::Watch() {
   }
 }
 
-// Its registration goes, and no other. `isBack`: the same program registers anew.
+// Its registration goes, and no other. `isBack`: the same program registers anew, and goes on
+// hearing of its work.
 void Registrations::Leave(const InterfacePtr& interface, std::unique_lock<std::mutex>& lock,
                           bool isBack) {
   const auto known = std::find(interfaces_.begin(), interfaces_.end(), interface);
   if (known == interfaces_.end()) return;  // that has been seen to
   interfaces_.erase(known);
-  if (interface->registered) subscriptions_.Remove(interface->name);
+  if (interface->registered && !isBack) subscriptions_.Remove(interface->name);
   changed_.notify_all();
   if (Find(interface->name)) return;  // the next instance has registered meanwhile
 

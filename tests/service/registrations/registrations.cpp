@@ -72,6 +72,7 @@ TEST(Registrations, ANewInstanceTakesTheOldOnesPlace) {
   ASSERT_TRUE(registrations.Register("TalUI", kNoProcess));
   for (int round = 1; round <= 20; ++round) {
     ASSERT_TRUE(registrations.Subscribe("TalUI", {"old"}));
+    if (round % 2 == 0) registrations.Unregister("TalUI");
     End(desktop);
     while (mac::proc_uid(desktop)) std::this_thread::yield();
     desktop = Program("OrvendaTalveron");
@@ -142,12 +143,14 @@ TEST(Registrations, APageThatIsLoadedAnewEndsNoWork) {
   ASSERT_TRUE(registrations.Register("TalUI", kNoProcess));
   Program("OrvendaTalveron");
   EXPECT_FALSE(registrations.Register("TalUI", kNoProcess)) << "a second application";
+  ASSERT_TRUE(registrations.Subscribe("TalUI", {kBackup}));
   for (int load = 1; load <= 3; ++load) {
     port.reset();
     mac::Sleep(5s);
     port = std::make_unique<InterfacePort>("TalUI");
     EXPECT_TRUE(registrations.Register("TalUI", kNoProcess));
     EXPECT_EQ(service.left, load) << "the earlier page's mark goes";
+    EXPECT_THAT(service.subscriptions.GetUIs(kBackup), ElementsAre("TalUI")) << "it may end now";
   }
   EXPECT_EQ(service.allLeft, 0);
 }
