@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <functional>
-#include <list>
 #include <mutex>
+#include <set>
 
 #include "Dev/CPL/HOSTOPS/disk_utility.h"
 #include "Dev/Foun/disk_questions.h"
@@ -15,26 +15,8 @@ namespace {
 
 mac::io_service_t EntryOf(unsigned int diskNumber) { return DiskNamed(DiskName(diskNumber)); }
 
-// The disks at which the disk utility runs.
 std::mutex s_mutex;
-std::list<mac::io_service_t> s_changing;
-
-class Change {
- public:
-  explicit Change(const mac::io_service_t& entry) {
-    const std::lock_guard lock(s_mutex);
-    place_ = s_changing.insert(s_changing.end(), entry);
-  }
-  ~Change() {
-    const std::lock_guard lock(s_mutex);
-    s_changing.erase(place_);
-  }
-  Change(const Change&) = delete;
-  Change& operator=(const Change&) = delete;
-
- private:
-  std::list<mac::io_service_t>::iterator place_;
-};
+std::set<const ChangedDisk*> s_changing;
 
 std::vector<mac::io_service_t> ChildrenOf(const mac::io_service_t& entry) {
   std::vector<mac::io_service_t> children;
@@ -69,12 +51,25 @@ mac::IONotificationPortRef OnDeparture(const mac::io_service_t& entry, std::func
 
 }  // namespace
 
-ChangedDisk::ChangedDisk(unsigned int number) : number_(number), entry_(EntryOf(number)) {}
+ChangedDisk::ChangedDisk(unsigned int number) : number_(number), entry_(EntryOf(number)) {
+  KeepOnline(true);
+}
+ChangedDisk::~ChangedDisk() { KeepOnline(false); }
+
+void ChangedDisk::KeepOnline(bool isKept) const {
+  const std::lock_guard lock(s_mutex);
+  if (isKept) {
+    s_changing.insert(this);
+  } else {
+    s_changing.erase(this);
+  }
+}
 
 bool ChangedDisk::IsBeingChanged(unsigned int number) {
   const mac::io_service_t entry = EntryOf(number);
   const std::lock_guard lock(s_mutex);
-  return entry && std::find(s_changing.begin(), s_changing.end(), entry) != s_changing.end();
+  return entry && std::any_of(s_changing.begin(), s_changing.end(),
+                              [&](const ChangedDisk* disk) { return disk->entry_ == entry; });
 }
 
 bool ChangedDisk::IsThere() const { return entry_ && EntryOf(number_) == entry_; }
@@ -102,7 +97,6 @@ bool ChangedDisk::MayBeEmptied(const std::string& bsdName) const {
 }
 
 std::optional<int> ChangedDisk::StatusOf(const Command& command) const {
-  const Change change(entry_);
   mac::NSTask task;
   task.launchPath = "/usr/sbin/diskutil";
   task.arguments = command;

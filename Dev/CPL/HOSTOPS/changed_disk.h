@@ -4,8 +4,8 @@
 // while another leaves takes over all of them, in the middle of an operation, too. So an operation
 // makes one of these first and changes the disk through it alone. Once that drive has left, nothing
 // is changed any more, whatever bears its names: the disk utility, too, only knows names, so it is
-// ended in the middle of its work. As long as that runs, the disk can't be taken offline, and so
-// isn't sent away or emptied.
+// ended in the middle of its work. As long as there is such an object, its disk can't be taken
+// offline, and so isn't sent away or emptied.
 
 #pragma once
 
@@ -21,9 +21,13 @@ using Command = std::vector<std::string>;
 class ChangedDisk {
  public:
   explicit ChangedDisk(unsigned int number);
+  ~ChangedDisk();
+  ChangedDisk(const ChangedDisk&) = delete;
+  ChangedDisk& operator=(const ChangedDisk&) = delete;
 
-  // Whether the disk utility runs there for anybody in this process.
-  static bool IsBeingChanged(unsigned int number);
+  // As from the start on. Off while a dialog is open, which may be for a day.
+  void KeepOnline(bool isKept) const;
+  static bool IsBeingChanged(unsigned int number);  // by anybody in this process
 
   int Number() const { return static_cast<int>(number_); }
   bool IsThere() const;

@@ -222,7 +222,9 @@ bool _CheckIfApfsFound(const ChangedDisk& disk, int count, const MeantContainer&
 Answer AskAdministrator(const ChangedDisk& disk, const PrivilegedStep& step,
                         mac::AuthorizationRef& rights) {
   const std::vector<mac::io_service_t> before = disk.Partitions();
+  disk.KeepOnline(false);
   const Answer answer = AskAdministrator(step, rights);
+  disk.KeepOnline(true);
   return disk.Partitions() == before ? answer : Answer::NotAsked;
 }
 

@@ -306,6 +306,24 @@ TEST(Changes, KeepTheirDiskOnline) {
   EXPECT_TRUE(DiskObject()->SetDiskOffline(kDisk));
 }
 
+// Between the disk utility's runs, too: a new volume would keep its temporary name. But an
+// administrator may take a day for his answer.
+TEST(Changes, LetTheirDiskGoOnlyUnderADialog) {
+  QuickMachine machine;
+  Macctl("set prompt hold");
+  mac::control::SetClockSpeed(1);
+  auto done = std::async(std::launch::async, [] { return FormatAsExFat(L"64"); });
+  const auto isUnfinished = [] { return LayoutOf("usb-sata").find("ORV") != std::string::npos; };
+  ASSERT_TRUE(Await(isUnfinished));
+  for (bool isOffline = false; isUnfinished(); isOffline = DiskObject()->SetDiskOffline(kDisk))
+    ASSERT_FALSE(isOffline);
+  mac::control::SetClockSpeed(1000);
+  ASSERT_TRUE(Await([] { return PromptCount() > 0; }));
+  EXPECT_TRUE(DiskObject()->SetDiskOffline(kDisk));
+  Macctl("set prompt refuse");
+  EXPECT_EQ(done.get(), Outcome(true, false));
+}
+
 TEST(Changes, AreNotMadeWhereNobodyHearsThatTheDriveLeaves) {
   QuickMachine machine;
   const auto before = AllBut("");
