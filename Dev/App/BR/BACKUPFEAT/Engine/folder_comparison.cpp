@@ -73,7 +73,7 @@ FolderContainer::FolderContainer(ICPLDisk& disk, Tree tree, const Folder& folder
       // Gone meanwhile, or a link to nothing, or one that isn't followed.
       unreadable += errno != ENOENT && errno != ENOTDIR && errno != ELOOP;
     } else if (S_ISREG(state.st_mode)) {
-      files.emplace(name, FileInfo::Of(state));
+      files.emplace(name, File{FileInfo::Of(state), state.st_ino});
     } else if (S_ISDIR(state.st_mode)) {
       subfolders.push_back(name);
     }
@@ -154,7 +154,7 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
     if (!changed && !collectsUnchanged_) continue;
     if (isNew && HidesInItsPlace(counterpart / name)) continue;
     (changed ? changes.files : changes.unchanged)
-        .push_back({name, info.size, info.modifiedTime, isNew});
+        .push_back({name, info.size, info.modifiedTime, isNew, info.number});
   }
   changes.isEmpty = !hasCounterpart && entries.files.empty() && entries.subfolders.empty();
 
