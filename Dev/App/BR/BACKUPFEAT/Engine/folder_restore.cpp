@@ -64,8 +64,7 @@ bool IsBack(const fs::path& copy, const FileInfo& chosen, const std::vector<Entr
     const Folder folder = OpenFolder(Tree::kOriginals, file.parent_path());
     struct stat state;
     if (!folder || !StateOf(Tree::kOriginals, folder, file.filename(), state)) return false;
-    const FileInfo now = FileInfo::Of(state);
-    return !Differs(Tree::kCopies, chosen, now) && !Differs(Tree::kOriginals, now, chosen);
+    return !Differs(Tree::kCopies, chosen, FileInfo::Of(state));
   });
 }
 
