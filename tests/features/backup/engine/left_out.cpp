@@ -77,6 +77,17 @@ TEST_F(LeftOut, WhatIsRenamedOrMovedMeanwhileIsCopied) {
       << "nobody has chosen the other name";
 }
 
+TEST_F(LeftOut, AFileThatLeavesItsNameToANewOneMeanwhileIsCopied) {
+  const fs::path before = card_.mountPoint / "2022";
+  Write(before / "page", "text");
+  feature.whileCopying = [&] {
+    fs::rename(folder_ / "letter", folder_ / "first letter");
+    Write(folder_ / "letter", "a better letter");
+  };
+  EXPECT_EQ(BackUp(store_, {{before, "", card_.uuid}, chosen_[0]}).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(Root(store_).string() + folder_.string() + "/first letter"), "text");
+}
+
 TEST_F(LeftOut, AFolderThatIsRenamedBeforeItIsSearchedIsSearchedAgain) {
   EXPECT_EQ(StatusWith("open", 1, std::to_string(ENOENT), folder_ / "inner",
                        [&] { EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone); }),

@@ -73,7 +73,7 @@ FolderContainer::FolderContainer(ICPLDisk& disk, Tree tree, const Folder& folder
       // Gone meanwhile, or a link to nothing, or one that isn't followed.
       unreadable += errno != ENOENT && errno != ENOTDIR && errno != ELOOP;
     } else if (S_ISREG(state.st_mode)) {
-      files.emplace(name, FileInfo::Of(state));
+      files.emplace(name, File{FileInfo::Of(state), state.st_ino});
     } else if (S_ISDIR(state.st_mode)) {
       subfolders.push_back(name);
     }
@@ -158,7 +158,7 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
   if (!search.ended && !search.visitor(std::move(changes))) search.ended = true;
 }
 
-void FolderComparison::CompareFile(const std::string& name, const FileInfo& file,
+void FolderComparison::CompareFile(const std::string& name, const FolderContainer::File& file,
                                    const FolderContainer& others, FolderChanges& changes) const {
   const auto other = others.files.find(name);
   const bool isNew = other == others.files.end();
@@ -166,7 +166,7 @@ void FolderComparison::CompareFile(const std::string& name, const FileInfo& file
   if (!changed && !collectsUnchanged_) return;
   if (isNew && HidesInItsPlace(changes.counterpart / name)) return;
   (changed ? changes.files : changes.unchanged)
-      .push_back({name, file.size, file.modifiedTime, isNew});
+      .push_back({name, file.size, file.modifiedTime, isNew, file.number});
 }
 
 void FolderComparison::Enter(Search& search, const fs::path& folder, const fs::path& counterpart,

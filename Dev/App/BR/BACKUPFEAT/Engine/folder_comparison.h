@@ -27,7 +27,11 @@ struct FolderContainer {
   FolderContainer(ICPLDisk& disk, Tree tree, const Folder& folder,
                   const ghc::filesystem::path& path);
 
-  std::unordered_map<std::string, FileInfo> files;
+  struct File : FileInfo {
+    ino_t number;  // of the file itself, whatever its name
+  };
+
+  std::unordered_map<std::string, File> files;
   std::vector<std::string> subfolders;
   std::vector<std::string> unfinished;  // unfinished_file.h
   uint64_t unreadable = 0;              // entries of which nothing can be told
@@ -40,6 +44,7 @@ struct FolderChanges {
     uint64_t size;
     FileTime modifiedTime;
     bool isNew;  // else the counterpart has another one of this name
+    ino_t number = 0;
   };
 
   ghc::filesystem::path folder, counterpart;
@@ -83,8 +88,8 @@ class FolderComparison {
   struct Search;
   void Compare(Search& search, const ghc::filesystem::path& folder,
                const ghc::filesystem::path& counterpart, bool hasCounterpart, unsigned depth);
-  void CompareFile(const std::string& name, const FileInfo& file, const FolderContainer& others,
-                   FolderChanges& changes) const;
+  void CompareFile(const std::string& name, const FolderContainer::File& file,
+                   const FolderContainer& others, FolderChanges& changes) const;
   void Enter(Search& search, const ghc::filesystem::path& folder,
              const ghc::filesystem::path& counterpart, bool hasCounterpart, unsigned depth);
   FolderContainer Entries(Tree tree, const ghc::filesystem::path& folder, bool& isThere);

@@ -30,6 +30,13 @@ BRFeatMsg::Error ErrorOf(int error) {
   return error == ENOENT ? BRFeatMsg::kInaccessible : BRFeatMsg::kFailed;
 }
 
+// Whether another file has its name by now. Some programs save in this way; or else the one that
+// was found has got another name.
+bool IsReplaced(const Folder& folder, const FolderChanges::File& found) {
+  struct stat state;
+  return StateOf(Tree::kOriginals, folder, found.name, state) && state.st_ino != found.number;
+}
+
 }  // namespace
 
 VolumeBackup::VolumeBackup(const ICPLManager& platform, const std::string& serialNumber,
@@ -206,7 +213,10 @@ void VolumeBackup::SearchAgain() {
 BRFeatMsg::Error VolumeBackup::Copy() {
   for (int searches = 1; !CopyFound(); ++searches) {
     if (searches == kMostSearches) {
-      progress_.FileLeftOut();
+      // What is saved all the time is always replaced, and copied all the same.
+      const bool missesSome = std::any_of(sources_.begin(), sources_.end(),
+                                          [](const Source& source) { return source.missesSome; });
+      if (missesSome) progress_.FileLeftOut();
       break;
     }
     SearchAgain();
@@ -217,9 +227,10 @@ BRFeatMsg::Error VolumeBackup::Copy() {
   return progress_.IsEnded() ? progress_.Reason() : error;
 }
 
-// False: some had gone when their turn came.
+// False: some had gone when their turn came, or others had their names.
 bool VolumeBackup::CopyFound() {
   bool missesSome = false;
+  hasReplaced_ = false;
   RecordWriter records(*disk_, FileSelection::RecordDatabase(target_));
   for (Source& source : sources_) {
     const PATH_INFO& folder = source.folder;
@@ -241,7 +252,7 @@ bool VolumeBackup::CopyFound() {
     source.missesSome = source.missesSome || copy.missesOriginals();
     missesSome = missesSome || source.missesSome;
   }
-  return !missesSome || progress_.IsEnded();
+  return !(missesSome || hasReplaced_) || progress_.IsEnded();
 }
 
 void VolumeBackup::CopyFolder(FileCopy& copy, const FolderChanges& changes) {
@@ -260,6 +271,7 @@ void VolumeBackup::CopyFolder(FileCopy& copy, const FolderChanges& changes) {
       if (!folders) return;
       for (auto file = first; file != end; ++file) {
         copy.CopyFile(*folders, file->name, file->isNew);
+        if (IsReplaced(folders->from, *file)) hasReplaced_ = true;
       }
     });
     first = end;

@@ -8,6 +8,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <optional>
 #include <set>
@@ -47,7 +48,7 @@ class VolumeBackup {
   void Search(Source& source, FileSelection& selection);
   void SearchAgain();
   bool CopyFound();
-  static void CopyFolder(FileCopy& copy, const FolderChanges& changes);
+  void CopyFolder(FileCopy& copy, const FolderChanges& changes);
 
   const ICPLManager& platform_;
   const std::string serialNumber_;
@@ -58,4 +59,5 @@ class VolumeBackup {
   std::vector<eMIME_TYPE> types_;
   std::set<ghc::filesystem::path> leftOut_;  // this run tries them once
   bool hasLockedSource_ = false;
+  std::atomic<bool> hasReplaced_{false};
 };
