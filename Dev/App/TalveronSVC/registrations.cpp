@@ -37,11 +37,15 @@ std::vector<unsigned long> Candidates(const std::string& name, unsigned long pro
   return processes;
 }
 
+// With the process, since two may have started at one time.
+using Start = std::pair<long long, unsigned long>;
+
 // When the youngest of them has started; none: none of them lives.
-std::optional<long long> LastStart(const std::vector<unsigned long>& processes) {
-  std::optional<long long> last;
+std::optional<Start> LastStart(const std::vector<unsigned long>& processes) {
+  std::optional<Start> last;
   for (const unsigned long process : processes) {
-    last = std::max(last, mac::proc_starttime(static_cast<pid_t>(process)));
+    const auto time = mac::proc_starttime(static_cast<pid_t>(process));
+    if (time) last = std::max(last, std::optional(Start(*time, process)));
   }
   return last;
 }
@@ -65,9 +69,9 @@ struct Registrations::Interface {
   }
 
   const std::string name;
-  const unsigned long process;         // perhaps a child's of the same name
-  const mac::CFMessagePortRef port;    // its own; none when it hadn't opened it yet
-  std::optional<long long> lastStart;  // its next instance will have started later
+  const unsigned long process;       // perhaps a child's of the same name
+  const mac::CFMessagePortRef port;  // its own; none when it hadn't opened it yet
+  std::optional<Start> lastStart;    // its next instance will have started later
   bool registered = true;
   int missed = 0;  // the watchdog's own: at how many looks in a row it had no port
 };
@@ -80,7 +84,7 @@ Registrations::~Registrations() { End(); }
 bool Registrations::Register(const std::string& name, unsigned long processId) {
   const std::vector<pid_t> running = mac::proc_listpids();
   const std::vector<unsigned long> candidates = Candidates(name, processId);
-  const std::optional<long long> lastStart = LastStart(candidates);
+  const std::optional<Start> lastStart = LastStart(candidates);
   const mac::CFMessagePortRef port = mac::CFMessagePortCreateRemote(name);
 
   std::unique_lock lock(mutex_);
