@@ -10,6 +10,7 @@
 #include "Dev/App/BR/BACKUPFEAT/Stored/br_db_mgr.h"
 #include "Dev/Foun/installation.h"
 #include "Dev/Foun/whole_file.h"
+#include "mac/machine/machine.h"
 #include "tests/support/machine.h"
 
 namespace fs = ghc::filesystem;
@@ -45,7 +46,7 @@ struct BackupRecords : testing::Test {
   control::TestMachine machine;
   const Owned<ICPLManager> platform{CreateNew_CPL_Manager()};
   const Owned<ICPLDisk> disk = Make<ICPLDisk>(*platform);
-  const fs::path path = fs::temp_directory_path() / ("TalBRDB-" + std::to_string(getpid()));
+  const fs::path path = fs::path(mac::machine::Folder()) / "TalBRDB";
 };
 
 TEST_F(BackupRecords, BelongToTheirOwnerAlone) {
