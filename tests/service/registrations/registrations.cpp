@@ -137,7 +137,7 @@ TEST(Registrations, AnInterfaceIsThereAsLongAsItsPort) {
 TEST(Registrations, APageThatIsLoadedAnewEndsNoWork) {
   Service service;
   Registrations& registrations = service.registrations;
-  control::SetClockSpeed(20);
+  control::SetClockSpeed(3);
   Program("OrvendaTalveron");
   auto port = std::make_unique<InterfacePort>("TalUI");
   ASSERT_TRUE(registrations.Register("TalUI", kNoProcess));
@@ -146,7 +146,7 @@ TEST(Registrations, APageThatIsLoadedAnewEndsNoWork) {
   ASSERT_TRUE(registrations.Subscribe("TalUI", {kBackup}));
   for (int load = 1; load <= 3; ++load) {
     port.reset();
-    mac::Sleep(5s);
+    mac::Sleep(3s);
     port = std::make_unique<InterfacePort>("TalUI");
     EXPECT_TRUE(registrations.Register("TalUI", kNoProcess));
     EXPECT_EQ(service.left, load) << "the earlier page's mark goes";
