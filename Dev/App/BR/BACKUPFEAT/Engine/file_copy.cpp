@@ -240,7 +240,7 @@ void FileCopy::GiveNamesIn(const fs::path& path, int error, std::vector<Unnamed>
       note_(std::move(file.original));
       continue;
     }
-    Failed(to_, path / file.name);
+    Failed(to_, file.original.filePath);
     if (folder) unlinkat(folder.descriptor(), file.written.c_str(), 0);
   }
 }

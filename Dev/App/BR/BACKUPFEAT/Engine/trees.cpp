@@ -132,9 +132,9 @@ bool RenameToFree(const Folder& folder, const std::string& from, const std::stri
 
 bool RenameOver(Tree tree, const Folder& folder, const std::string& from, const std::string& to) {
   struct stat old, file;
+  if (!StateOf(tree, folder, from, file)) return false;
   const bool stays = tree == Tree::kCopies && StateOf(tree, folder, to, old) &&
-                     (!S_ISREG(old.st_mode) || !StateOf(tree, folder, from, file) ||
-                      TimeOf(old.st_mtim) > TimeOf(file.st_mtim));
+                     (!S_ISREG(old.st_mode) || TimeOf(old.st_mtim) > TimeOf(file.st_mtim));
   if (stays && !MoveAside(folder, to)) return false;
   const int place = folder.descriptor();
   return renameat(place, from.c_str(), place, to.c_str()) == 0;
