@@ -214,9 +214,7 @@ BRFeatMsg::Error VolumeBackup::Copy() {
   for (int searches = 1; !CopyFound(); ++searches) {
     if (searches == kMostSearches) {
       // What is saved all the time is always replaced, and copied all the same.
-      const bool missesSome = std::any_of(sources_.begin(), sources_.end(),
-                                          [](const Source& source) { return source.missesSome; });
-      if (missesSome) progress_.FileLeftOut();
+      if (MissesSome()) progress_.FileLeftOut();
       break;
     }
     SearchAgain();
@@ -229,7 +227,6 @@ BRFeatMsg::Error VolumeBackup::Copy() {
 
 // False: some had gone when their turn came, or others had their names.
 bool VolumeBackup::CopyFound() {
-  bool missesSome = false;
   hasReplaced_ = false;
   RecordWriter records(*disk_, FileSelection::RecordDatabase(target_));
   for (Source& source : sources_) {
@@ -250,9 +247,13 @@ bool VolumeBackup::CopyFound() {
     copy.Finish();
     leftOut_.insert(copy.leftOut().begin(), copy.leftOut().end());
     source.missesSome = source.missesSome || copy.missesOriginals();
-    missesSome = missesSome || source.missesSome;
   }
-  return !(missesSome || hasReplaced_) || progress_.IsEnded();
+  return !(MissesSome() || hasReplaced_) || progress_.IsEnded();
+}
+
+bool VolumeBackup::MissesSome() const {
+  return std::any_of(sources_.begin(), sources_.end(),
+                     [](const Source& source) { return source.missesSome; });
 }
 
 void VolumeBackup::CopyFolder(FileCopy& copy, const FolderChanges& changes) {

@@ -48,6 +48,7 @@ class VolumeBackup {
   void Search(Source& source, FileSelection& selection);
   void SearchAgain();
   bool CopyFound();
+  bool MissesSome() const;
   void CopyFolder(FileCopy& copy, const FolderChanges& changes);
 
   const ICPLManager& platform_;
