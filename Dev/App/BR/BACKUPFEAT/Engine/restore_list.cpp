@@ -249,8 +249,10 @@ eRESTORE_VOLUME_STATUS RestoreMgr::Validate(Entry& entry, Search& search) {
 
   const std::vector<Backup>& backups = search.BackupsOn(entry.targetPathInfo);
   if (backups.empty() || search.IsLocked(backups.front().target.device)) return RESTORE_NO_COPY;
+  fs::path copy;
   const auto backup = std::find_if(backups.begin(), backups.end(), [&](const Backup& each) {
-    return static_cast<bool>(OpenFolder(Tree::kCopies, search.CopyOf(entry, each.target)));
+    copy = search.CopyOf(entry, each.target);
+    return static_cast<bool>(OpenFolder(Tree::kCopies, copy));
   });
   if (backup == backups.end()) {
     TP_LOG_AS("ValidateAndGetRestoreInformation", kModule, Failure,
@@ -261,7 +263,7 @@ eRESTORE_VOLUME_STATUS RestoreMgr::Validate(Entry& entry, Search& search) {
   const std::string& device = entry.srcDriveLetter;
   if (!search.sourceDevices.count(device) || search.IsLocked(device)) return RESTORE_OTHER_SOURCE;
   entry.srcPathInfo.path = search.PlaceOf(entry.srcPathInfo).path;
-  entry.targetPathInfo.path = search.CopyOf(entry, backup->target);
+  entry.targetPathInfo.path = copy;
   return CompareAndGetRestoreList(entry, *backup, search) ? RESTORE_POSSIBLE
                                                           : RESTORE_NOT_COMPARABLE;
 }
