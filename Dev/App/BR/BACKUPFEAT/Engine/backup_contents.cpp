@@ -75,9 +75,7 @@ class Contents {
 
 // Whether this user has made a copy of his home there: whose a copy is tells who made it.
 bool HoldsHome(const fs::path& root) {
-  const Folder copy = OpenFolder(Tree::kCopies, GetBackupDestPath(Home(), root));
-  struct stat state;
-  return copy && fstat(copy.descriptor(), &state) == 0 && state.st_uid == geteuid();
+  return IsOwn(OpenFolder(Tree::kCopies, GetBackupDestPath(Home(), root)));
 }
 
 // When files were last copied to it.

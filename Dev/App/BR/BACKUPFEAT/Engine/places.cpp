@@ -59,11 +59,6 @@ fs::path OwnRoot(const BackupTarget& target, const std::string& host) {
   return target.topFolder / ("Backup_" + host + "_" + mac::NSUserName());
 }
 
-bool IsOwn(const Folder& folder) {
-  struct stat state;
-  return folder && fstat(folder.descriptor(), &state) == 0 && state.st_uid == geteuid();
-}
-
 // For whatever the others need to make there; nobody can rename what isn't his.
 void ShareWithAll(const Folder& folder) {
   constexpr mode_t kShared = S_ISVTX | 0777;
@@ -82,6 +77,11 @@ std::string VolumeInPlaceOf(ICPLDisk& disk, const PATH_INFO& folder) {
 }
 
 }  // namespace
+
+bool IsOwn(const Folder& folder) {
+  struct stat state;
+  return folder && fstat(folder.descriptor(), &state) == 0 && state.st_uid == geteuid();
+}
 
 Owned<ICPLDisk> DiskObject(const ICPLManager& platform) {
   Owned<ICPLDisk> disk = Make<ICPLDisk>(platform);

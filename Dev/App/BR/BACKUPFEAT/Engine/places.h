@@ -18,6 +18,7 @@
 #include "Dev/App/BR/BRC/br_common.h"
 #include "Dev/CPL/disk.h"
 #include "Dev/Foun/filesystem.h"
+#include "Dev/Foun/folder.h"
 
 // A volume that takes backups, as it is attached now.
 struct BackupTarget {
@@ -45,6 +46,9 @@ enum eFOLDER_RELATION : uint8_t {
 };
 eFOLDER_RELATION GetFolderRelation(const ghc::filesystem::path& first,
                                    const ghc::filesystem::path& second);
+
+// Whether the folder is there and belongs to this user.
+bool IsOwn(const Folder& folder);
 
 // Whether a folder may be backed up: an absolute path in its shortest form, without "..", "." and
 // "//". The copy of any other might lie in the place of somebody else's. Commands refuse them.
