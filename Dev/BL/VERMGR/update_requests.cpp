@@ -22,7 +22,7 @@ constexpr auto kExchange = 2min;
 bool VersionManager::SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateResData& answer,
                                     const Waiting& waiting) {
   return AtBoundary(kModule, __func__, false, [&] {
-    std::string text = AskForUpdate(request, AtMost(waiting.Left()));
+    std::string text = AskForUpdate(request, AtMost(waiting.AtMost(kTries * kExchange).Left()));
     const WipeAtEnd wipe(text);  // it holds the package's key
     V1 updates;
     if (!updates.Parse(text) || updates.updates.size() != 1) return false;
