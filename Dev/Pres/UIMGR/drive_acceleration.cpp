@@ -81,8 +81,10 @@ bool DriveAcceleration::DownloadVardenUpdate(const char* serialNumber, const wch
 
 // None: a scan or an update runs, and only what was ordered waits for it.
 std::unique_lock<UpdateGate> DriveAcceleration::Turn(bool isOrdered) {
-  return isOrdered ? std::unique_lock(state_.updateGate)
-                   : std::unique_lock(state_.updateGate, std::try_to_lock);
+  if (isOrdered) return std::unique_lock(state_.updateGate);
+  std::unique_lock turn(state_.updateGate, std::try_to_lock);
+  if (!turn) TP_LOG(L"UIMGR", Info, L"A scan or an update is running");
+  return turn;
 }
 
 // Null: there is nothing to install or discard any more.
