@@ -48,13 +48,17 @@ bool IsContainer(const mac::io_service_t& partition) {
   return mac::IORegistryEntryCreateCFProperty(partition, "Content").asString() == kAPFSContainer;
 }
 
-// Whether it lies in an extended partition, which the registry doesn't list.
-bool IsLogical(const ChangedDisk& disk, const mac::io_service_t& partition) {
+// Whether just one of them lies in an extended partition, which the registry doesn't list.
+bool AreApart(const ChangedDisk& disk, const mac::io_service_t& one,
+              const mac::io_service_t& other) {
   constexpr unsigned kMBR = 0, kFirstLogical = 5;
+  const auto isLogical = [](const mac::io_service_t& partition) {
+    return mac::IORegistryEntryCreateCFProperty(partition, "Partition ID").asUInt() >=
+           kFirstLogical;
+  };
   unsigned scheme = kMBR;
   CPLDiskImplMac().GetDiskPartitionType(static_cast<unsigned long>(disk.Number()), &scheme);
-  return scheme == kMBR &&
-         mac::IORegistryEntryCreateCFProperty(partition, "Partition ID").asUInt() >= kFirstLogical;
+  return scheme == kMBR && isLogical(one) != isLogical(other);
 }
 
 // Only the space right behind a container is of use to it, up to the border of an extended
@@ -65,8 +69,7 @@ bool LiesRightBehind(const ChangedDisk& disk, const mac::io_service_t& container
     return mac::IORegistryEntryCreateCFProperty(entry, "Base").asUInt();
   };
   const std::vector<mac::io_service_t> all = disk.Partitions();
-  return base(container) < base(partition) &&
-         IsLogical(disk, container) == IsLogical(disk, partition) &&
+  return base(container) < base(partition) && !AreApart(disk, container, partition) &&
          std::none_of(all.begin(), all.end(), [&](const mac::io_service_t& other) {
            return base(container) < base(other) && base(other) < base(partition);
          });
