@@ -95,7 +95,7 @@ bool Storage::Load() {
 namespace {
 
 uint64_t DiskWithNumber(unsigned number) {
-  return mac::IORegistryEntryGetRegistryEntryID(DiskNamed("disk" + std::to_string(number)));
+  return mac::IORegistryEntryGetRegistryEntryID(DiskNamed(DiskName(number)));
 }
 
 // The registry entry of the drive's disk. 0: it has left since it was found, and its number may be
