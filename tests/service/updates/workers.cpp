@@ -207,3 +207,11 @@ TEST(Firmware, IsWrittenOrTheMacIsSwitchedOff) {
     at.server.fetch = [] { return true; };
   }
 }
+
+// As when the service's start has failed.
+TEST(PortableDrive, HasNothingToUpdateWhereNoDrivesAreKnown) {
+  Workshop at;
+  at.manager->state.featModules.End();
+  at.manager->UpdateRIRA(0);
+  EXPECT_EQ(at.heard.Result(), "3");
+}

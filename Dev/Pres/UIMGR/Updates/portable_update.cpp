@@ -154,6 +154,12 @@ class PortableUpdate {
       TP_LOG_AS(kFunction, L"UIMGR", Failure, L"Failed to load library");
       return FWU_NO_LIBRARY;
     }
+    // Not later: it may come back with another one.
+    const std::string path = DevicePathOf(run_.state, drive_.index);
+    {
+      const std::lock_guard lock(run_.state.listsMutex);
+      run_.state.updated.insert(path);
+    }
     const DriveWrite writing(run_.state.driveWrites);  // nothing new begins: it may be refused
     const int result = AtBoundary(L"UIMGR", kFunction, 0, [&] {
       return updater->Relink(static_cast<unsigned char>(drive_.index));
@@ -201,7 +207,6 @@ void RIRAUpdate::UpdateRIRAThread(unsigned disk) {
   state_.totalUpdateCount = 0;
   state_.currentUpdateCount = 0;
   const UpdateRun run(state_);
-  const std::string path = DevicePathOf(state_, disk);
   const eFWU_Err result = AtBoundary(L"UIMGR", kFunction, FWU_NO_ANSWER, [&] {
     const Drive drive = run.FindDrive(disk).value_or(Drive());
     std::vector<Planned> plan;
@@ -218,10 +223,6 @@ void RIRAUpdate::UpdateRIRAThread(unsigned disk) {
   if (result != FWU_DONE && result != FWU_NOT_DOWNLOADED) run.SetDetail(result);
   run.SetT3DataForFWU(disk, result);
   if (result == FWU_DONE) {
-    {
-      std::lock_guard lock(state_.listsMutex);
-      state_.updated.insert(path);
-    }
     RemoveOffers(state_, disk);
     run.SendFITDataImmediately();
   }
