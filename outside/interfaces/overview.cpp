@@ -43,7 +43,7 @@ std::map<int64_t, Value> HealthOfAll(const std::vector<Value>& drives, Conversat
 }
 
 void ShowIdentity(const Value& drive) {
-  const std::string disk = "disk" + std::to_string(drive["phyNumber"].asInt());
+  const std::string disk = DiskName(drive["phyNumber"].asUInt());
   const Value size = mac::IORegistryEntryCreateCFProperty(DiskNamed(disk), "Size");
   constexpr double kGigabyte = 1e9;
   std::printf("%s (%s%s)\n  DISK_INDEX %d, serial %s, firmware %s, %.1f GB",

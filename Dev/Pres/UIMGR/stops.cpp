@@ -74,15 +74,15 @@ void Stops::StopFilefetcherIfRunning() {
   UIMgrState& state = manager_.state;
   const PsidRevert reverting = state.psidRevertState;
   TP_LOG(L"UIMGR", Info, L"Sarea download status: " << static_cast<int>(reverting));
-  const bool isDownloaded = reverting == PsidRevert::kDownloading;
-  const bool isForRevert = isDownloaded || reverting == PsidRevert::kPreparing;
+  const bool isDownloading = reverting == PsidRevert::kDownloading;
+  const bool isForRevert = isDownloading || reverting == PsidRevert::kPreparing;
   // A download that has made no progress yet is one, too.
   const bool isInstaller =
       !isForRevert && (state.talveronUpdateState.exchange(0) == 1 || state.talveronUpdateStatus);
   if (isForRevert) state.psidRevertCancelled = true;
   CancelRevert();
-  if (isDownloaded) state.psidRevertState = PsidRevert::kNone;
-  if (!isDownloaded && !isInstaller) return;  // nothing is downloaded
+  if (isDownloading) state.psidRevertState = PsidRevert::kNone;
+  if (!isDownloading && !isInstaller) return;  // nothing is downloaded
   const auto system = PlatformObject<ICPLSystem>(
       state.hostOps, __func__, L"CPL Manager failed to create ICPLSystem instance");
   if (!system) return;
