@@ -64,6 +64,16 @@ TEST_P(PulledDrive, EndsTheRun) {
   }
 }
 
+TEST_F(Failures, ADriveFromWhichNothingIsCopiedMayLeave) {
+  const Volume portable = Named("Portable");
+  Write(portable.mountPoint / "letter", "text");
+  const std::vector<PATH_INFO> both = {chosen_[0], {portable.mountPoint, "", portable.uuid}};
+  EXPECT_EQ(BackUp(store_, both).errType, BRFeatMsg::kDone);
+  Write(folder_ / "large", "less");
+  feature.whileCopying = [] { Macctl("detach usb-sata"); };
+  EXPECT_EQ(BackUp(store_, both).errType, BRFeatMsg::kDone);
+}
+
 struct FileError {
   const char* kind;
   int call;  // below the copy of the folder

@@ -230,6 +230,8 @@ bool VolumeBackup::CopyFound() {
   hasReplaced_ = false;
   RecordWriter records(*disk_, FileSelection::RecordDatabase(target_));
   for (Source& source : sources_) {
+    // Once all of it is copied, a card may be ejected.
+    if (source.changes.empty() && !source.missesSome) continue;
     const PATH_INFO& folder = source.folder;
     FileCopy copy(*disk_, progress_, Tree::kOriginals, {VolumeRoot(folder.path), folder.volGuid},
                   {target_.root, target_.volumeGuid},
