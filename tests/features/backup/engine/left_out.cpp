@@ -88,6 +88,29 @@ TEST_F(LeftOut, AFileThatLeavesItsNameToANewOneMeanwhileIsCopied) {
   EXPECT_EQ(Read(Root(store_).string() + folder_.string() + "/first letter"), "text");
 }
 
+TEST_F(LeftOut, WhatIsSavedAllTheTimeUsesUpNoSearchForWhatHasGone) {
+  const fs::path before = card_.mountPoint / "2022";
+  const auto write = [&](int search) {
+    Write(before / std::to_string(search), std::string(11'000, 'x'));  // a hundredth of the film
+    Write(folder_ / std::to_string(search), "draft");
+  };
+  write(1);
+  Write(folder_ / "film", std::string(1'000'000, 'x'));
+  int search = 0;
+  const std::function<void()> work = [&] {
+    fs::resize_file(folder_ / "film", 0);
+    const fs::path draft = folder_ / std::to_string(++search);
+    fs::rename(draft, folder_ / "old draft");
+    if (search == 4) return;
+    Write(draft, "saved anew");
+    write(search + 1);
+    feature.whileCopying = work;
+  };
+  feature.whileCopying = work;
+  EXPECT_EQ(BackUp(store_, {{before, "", card_.uuid}, chosen_[0]}).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(search, 4);
+}
+
 TEST_F(LeftOut, AFolderThatIsRenamedBeforeItIsSearchedIsSearchedAgain) {
   EXPECT_EQ(StatusWith("open", 1, std::to_string(ENOENT), folder_ / "inner",
                        [&] { EXPECT_EQ(BackUp(store_, chosen_).errType, BRFeatMsg::kDone); }),

@@ -211,8 +211,9 @@ void VolumeBackup::SearchAgain() {
 }
 
 BRFeatMsg::Error VolumeBackup::Copy() {
-  for (int searches = 1; !CopyFound(); ++searches) {
-    if (searches == kMostSearches) {
+  int misses = 0, replacements = 0;
+  while (!CopyFound()) {
+    if (++(MissesSome() ? misses : replacements) == kMostSearches) {
       // What is saved all the time is always replaced, and copied all the same.
       if (MissesSome()) progress_.FileLeftOut();
       break;
