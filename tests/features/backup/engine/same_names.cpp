@@ -1,5 +1,7 @@
 // Two volumes have the same name, as camera cards do.
 
+#include <cerrno>
+
 #include "Dev/App/BR/BACKUPFEAT/Engine/volume_folders.h"
 #include "tests/features/backup/engine/engine.h"
 #include "tests/support/file_faults.h"
@@ -105,6 +107,19 @@ TEST_F(SameNames, ACardThatIsExchangedMeanwhileIsNotTakenForTheOther) {
   };
   EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kInaccessible);
   EXPECT_FALSE(fs::exists(Folder(portable_) / "1.jpg"));
+}
+
+TEST_F(SameNames, ACardThatIsExchangedBeforeItIsSearchedAgainIsNotDone) {
+  fs::remove_all(Folder(portable_));
+  Mount({"sd-card"});
+  const Volume last = Named("Photos");
+  Write(last.mountPoint / "film", "pictures");
+  feature.whileCopying = [&] { Mount({"usb-sata"}); };
+  const std::vector<PATH_INFO> both = {{card_.mountPoint, "", card_.uuid},
+                                       {last.mountPoint, "", last.uuid}};
+  EXPECT_EQ(StatusWith("open", 1, std::to_string(ENOENT), Folder(card_),
+                       [&] { EXPECT_EQ(BackUp(store_, both).errType, BRFeatMsg::kInaccessible); }),
+            0);
 }
 
 TEST_F(SameNames, AKillBetweenTwoMovesDoesNotMixThemUp) {

@@ -190,23 +190,21 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
     return true;
   });
   progress_.FileLeftOut(comparison.unreadable().size());
-  source.missesSome = comparison.missesFolders();
+  // Another card may have come in its place by then.
+  source.missesSome = comparison.missesFolders() || !IsStillMounted(*disk_, source.folder.volGuid,
+                                                                    VolumeRoot(source.folder.path));
 }
 
 void VolumeBackup::SearchAgain() {
-  // Once it is copied, a card may be ejected.
-  const auto isDone = [&](const Source& source) {
-    const PATH_INFO& folder = source.folder;
-    std::error_code unreadable;
-    return !source.missesSome &&
-           (!IsStillMounted(*disk_, folder.volGuid, VolumeRoot(folder.path)) ||
-            !fs::exists(folder.path, unreadable));
-  };
-  sources_.erase(std::remove_if(sources_.begin(), sources_.end(), isDone), sources_.end());
   FileSelection selection(*disk_, target_, types_);
   for (Source& source : sources_) {
+    const PATH_INFO& folder = source.folder;
+    std::error_code unreadable;
     source.changes.clear();
-    Search(source, selection);
+    // Once it is copied, a card may be ejected.
+    const bool isThere = IsStillMounted(*disk_, folder.volGuid, VolumeRoot(folder.path)) &&
+                         fs::exists(folder.path, unreadable);
+    if (isThere || source.missesSome) Search(source, selection);
   }
 }
 
@@ -231,7 +229,7 @@ bool VolumeBackup::CopyFound() {
   hasReplaced_ = false;
   RecordWriter records(*disk_, FileSelection::RecordDatabase(target_));
   for (Source& source : sources_) {
-    // Once all of it is copied, a card may be ejected.
+    // Nothing is read from it any more, so it may have left.
     if (source.changes.empty() && !source.missesSome) continue;
     const PATH_INFO& folder = source.folder;
     FileCopy copy(*disk_, progress_, Tree::kOriginals, {VolumeRoot(folder.path), folder.volGuid},
