@@ -67,11 +67,12 @@ TEST_P(PulledDrive, EndsTheRun) {
 TEST_F(Failures, ADriveFromWhichNothingIsCopiedMayLeave) {
   const Volume portable = Named("Portable");
   Write(portable.mountPoint / "letter", "text");
+  Write(portable.mountPoint / "picture.jpg", "isn't chosen");
   const std::vector<PATH_INFO> both = {chosen_[0], {portable.mountPoint, "", portable.uuid}};
-  EXPECT_EQ(BackUp(store_, both).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(BackUp(store_, both, {MIME_ETC}).errType, BRFeatMsg::kDone);
   Write(folder_ / "large", "less");
   feature.whileCopying = [] { Macctl("detach usb-sata"); };
-  EXPECT_EQ(BackUp(store_, both).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(BackUp(store_, both, {MIME_ETC}).errType, BRFeatMsg::kDone);
 }
 
 struct FileError {

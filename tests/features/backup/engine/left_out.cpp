@@ -88,6 +88,19 @@ TEST_F(LeftOut, AFileThatLeavesItsNameToANewOneMeanwhileIsCopied) {
   EXPECT_EQ(Read(Root(store_).string() + folder_.string() + "/first letter"), "text");
 }
 
+TEST_F(LeftOut, AFileThatLeavesItsNameToAPassingOneIsCopied) {
+  const fs::path before = card_.mountPoint / "2022", film = folder_ / "film";
+  Write(before / "page", std::string(11'000, 'x'));
+  Write(film, std::string(1'000'000, 'x'));
+  feature.whileCopying = [&] {
+    fs::rename(film, folder_ / "first film");
+    Write(film, std::string(1'000'000, 'y'));
+    feature.whileCopying = [&] { fs::remove(film); };  // itself is copied by then
+  };
+  EXPECT_EQ(BackUp(store_, {{before, "", card_.uuid}, chosen_[0]}).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(Root(store_).string() + folder_.string() + "/first film")[0], 'x');
+}
+
 TEST_F(LeftOut, WhatIsSavedAllTheTimeUsesUpNoSearchForWhatHasGone) {
   const fs::path before = card_.mountPoint / "2022";
   const auto write = [&](int search) {

@@ -85,7 +85,7 @@ FileCopy::FileCopy(ICPLDisk& disk, RunProgress& progress, Tree from, Side source
       note_(std::move(note)) {
   for (const Side* side : {&source_, &target_}) {
     if (progress_.IsEnded()) return;
-    if (!IsStillMounted(disk_, side->volume, VolumeRoot(side->base))) EndWithout(*side);
+    if (!IsStillMounted(disk_, side->volume, side->base)) EndWithout(*side);
   }
 }
 

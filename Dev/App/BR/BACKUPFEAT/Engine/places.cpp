@@ -162,11 +162,11 @@ fs::path Existing(fs::path folder) {
   return folder;
 }
 
-bool IsStillMounted(ICPLDisk& disk, const std::string& volumeGuid, const fs::path& mountPoint) {
-  if (volumeGuid.empty() || !IsOnOwnVolume(mountPoint)) return true;
+bool IsStillMounted(ICPLDisk& disk, const std::string& volumeGuid, const fs::path& path) {
+  if (volumeGuid.empty() || !IsOnOwnVolume(path)) return true;
   const std::string now = MountPointOf(disk, volumeGuid);
   // /Volumes has a link to the start-up disk, too.
-  return now == mountPoint || (!now.empty() && !IsOnOwnVolume(now));
+  return now == VolumeRoot(path) || (!now.empty() && !IsOnOwnVolume(now));
 }
 
 bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner) {

@@ -66,10 +66,10 @@ ghc::filesystem::path VolumeRoot(const std::string& path);
 // The folder itself, or the nearest one above it that is there.
 ghc::filesystem::path Existing(ghc::filesystem::path folder);
 
-// Whether the volume below /Volumes is still the one with this UUID, if one is known. Another one
-// of the same name may have come in its place.
+// Whether a path below /Volumes still leads to the volume with this UUID, if one is known. Another
+// one of the same name may have come in its place.
 bool IsStillMounted(ICPLDisk& disk, const std::string& volumeGuid,
-                    const ghc::filesystem::path& mountPoint);
+                    const ghc::filesystem::path& path);
 
 // Whether a backup of `outer` has all that one of `inner` has. Hidden folders are only backed up
 // when they are chosen themselves.

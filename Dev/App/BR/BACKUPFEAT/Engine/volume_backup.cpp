@@ -30,11 +30,11 @@ BRFeatMsg::Error ErrorOf(int error) {
   return error == ENOENT ? BRFeatMsg::kInaccessible : BRFeatMsg::kFailed;
 }
 
-// Whether another file has its name by now. Some programs save in this way; or else the one that
-// was found has got another name.
+// Whether another file has its name by now, or none. Some programs save in this way; or else the
+// one that was found has got another name.
 bool IsReplaced(const Folder& folder, const FolderChanges::File& found) {
   struct stat state;
-  return StateOf(Tree::kOriginals, folder, found.name, state) && state.st_ino != found.number;
+  return !StateOf(Tree::kOriginals, folder, found.name, state) || state.st_ino != found.number;
 }
 
 }  // namespace
@@ -104,8 +104,7 @@ void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen) {
     if (isNew) volume->second = disk_->IsVolumeLocked(UTF8ToWide(folder.volGuid));
     if (volume->second) {
       hasLockedSource_ = true;
-    } else if (IsWholePath(folder.path) &&
-               IsStillMounted(*disk_, folder.volGuid, VolumeRoot(folder.path))) {
+    } else if (IsWholePath(folder.path) && IsStillMounted(*disk_, folder.volGuid, folder.path)) {
       sources_.push_back({folder, {}});
     } else {
       progress_.FileLeftOut();
@@ -183,6 +182,7 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
                                  return leftOut_.count(changes.folder / file.name) != 0;
                                }),
                 files.end());
+    if (files.empty() && changes.unchanged.empty() && !changes.isEmpty) return true;
     uint64_t bytes = 0;
     for (const FolderChanges::File& file : changes.files) bytes += file.size;
     progress_.Expect(changes.files.size(), bytes);
@@ -191,8 +191,8 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
   });
   progress_.FileLeftOut(comparison.unreadable().size());
   // Another card may have come in its place by then.
-  source.missesSome = comparison.missesFolders() || !IsStillMounted(*disk_, source.folder.volGuid,
-                                                                    VolumeRoot(source.folder.path));
+  source.missesSome = comparison.missesFolders() ||
+                      !IsStillMounted(*disk_, source.folder.volGuid, source.folder.path);
 }
 
 void VolumeBackup::SearchAgain() {
@@ -202,8 +202,8 @@ void VolumeBackup::SearchAgain() {
     std::error_code unreadable;
     source.changes.clear();
     // Once it is copied, a card may be ejected.
-    const bool isThere = IsStillMounted(*disk_, folder.volGuid, VolumeRoot(folder.path)) &&
-                         fs::exists(folder.path, unreadable);
+    const bool isThere =
+        IsStillMounted(*disk_, folder.volGuid, folder.path) && fs::exists(folder.path, unreadable);
     if (isThere || source.missesSome) Search(source, selection);
   }
 }
