@@ -190,8 +190,9 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
     return true;
   });
   progress_.FileLeftOut(comparison.unreadable().size());
-  // Another card may have come in its place by then.
+  // By then it may have gone, or another card may have come in its place.
   source.missesSome = comparison.missesFolders() ||
+                      !fs::exists(VolumeRoot(source.folder.path), unreadable) ||
                       !IsStillMounted(*disk_, source.folder.volGuid, source.folder.path);
 }
 
