@@ -44,21 +44,22 @@ class Interruptions : public BackupEngine, public testing::WithParamInterface<co
   // Cuts `work` off below `folder`, at each call of the test's kind in turn.
   template <class Prepare, class Work>
   void CutOffEverywhere(const fs::path& folder, Prepare prepare, Work work) {
+    const auto run = [&] {
+      PlayedFeature feature;  // its threads have ended before the next child process begins
+      BackupMgr runs(feature);
+      work(feature, runs);
+    };
     bool cut = true;
     for (int step = 1; cut; ++step) {
       SCOPED_TRACE(GetParam() + std::string(" ") + std::to_string(step));
       prepare();
       const size_t synced = control::Records("sync").size();
-      cut = IsCutOff(GetParam(), step, folder, [&] {
-        PlayedFeature feature;  // it starts anew in this process
-        BackupMgr runs(feature);
-        work(feature, runs);
-      });
+      cut = IsCutOff(GetParam(), step, folder, run);
       if (control::Records("sync").size() == synced) Spoil(folder / "May/new");
       const std::string changed = Read(folder / "changed"), added = Read(folder / "May/new");
       EXPECT_TRUE(changed == kOld || changed == kNew) << changed.size();
       EXPECT_TRUE(added == "(none)" || added == kNew) << added.size();
-      work(feature, runs);
+      run();
       EXPECT_EQ(Read(folder / "changed"), kNew);
       EXPECT_EQ(Read(folder / "May/new"), kNew);
       for (const auto& entry : fs::recursive_directory_iterator(folder)) {
