@@ -44,22 +44,17 @@ class Interruptions : public BackupEngine, public testing::WithParamInterface<co
   // Cuts `work` off below `folder`, at each call of the test's kind in turn.
   template <class Prepare, class Work>
   void CutOffEverywhere(const fs::path& folder, Prepare prepare, Work work) {
-    const auto run = [&] {
-      PlayedFeature feature;  // its threads have ended before the next child process begins
-      BackupMgr runs(feature);
-      work(feature, runs);
-    };
     bool cut = true;
     for (int step = 1; cut; ++step) {
       SCOPED_TRACE(GetParam() + std::string(" ") + std::to_string(step));
       prepare();
       const size_t synced = control::Records("sync").size();
-      cut = IsCutOff(GetParam(), step, folder, run);
+      cut = IsCutOff(GetParam(), step, folder, work);
       if (control::Records("sync").size() == synced) Spoil(folder / "May/new");
       const std::string changed = Read(folder / "changed"), added = Read(folder / "May/new");
       EXPECT_TRUE(changed == kOld || changed == kNew) << changed.size();
       EXPECT_TRUE(added == "(none)" || added == kNew) << added.size();
-      run();
+      work();
       EXPECT_EQ(Read(folder / "changed"), kNew);
       EXPECT_EQ(Read(folder / "May/new"), kNew);
       for (const auto& entry : fs::recursive_directory_iterator(folder)) {
@@ -109,10 +104,8 @@ TEST_P(Interruptions, ABackupLeavesOldOrNewFiles) {
   Change(folder_);
   CutOffEverywhere(
       copy_, [&] { Prepare(copy_); },
-      [&](PlayedFeature& feature, BackupMgr& runs) {
-        runs.Start(BackupOrder{
-            BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(store_, {{folder_, "", ""}})}});
-        EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kDone);
+      [&] {
+        EXPECT_EQ(BackUp(store_, {{folder_, "", ""}}).errType, BRFeatMsg::kDone);
       });
 }
 
@@ -122,8 +115,5 @@ TEST_P(Interruptions, ARestoreLeavesOldOrNewFiles) {
   ASSERT_EQ(list.modified.at(folder_).size(), 1);
   CutOffEverywhere(
       folder_, [&] { Prepare(folder_); },
-      [&](PlayedFeature& feature, BackupMgr& runs) {
-        runs.Start(RestoreOrder{kSata, kCard, list.folders, list.modified});
-        EXPECT_EQ(feature.Await().at(0).errType, BRFeatMsg::kDone);
-      });
+      [&] { EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone); });
 }
