@@ -60,12 +60,15 @@ class ReadScan {
 };
 
 int ReadScan::_PrepareReadScan() {
-  for (;; atOnce_ /= 2) {
-    const int result = reader_.ExecDMARead(0, atOnce_, sectorSize_);
+  for (uint64_t place = 0;;) {
+    const int result = reader_.ExecDMARead(place, atOnce_, sectorSize_);
     const bool isFinal =
         result == SCAN_OK || result == SCAN_UNREACHABLE || result == SCAN_UNCORRECTABLE;
     if (isFinal || atOnce_ == 1) return result;
     if (IsInterrupted()) return SCAN_OK;
+    // A silent sector at the start is no reason for shorter reads.
+    place = place == 0 ? FarFrom(0, reader_) : 0;
+    if (place == 0) atOnce_ /= 2;
   }
 }
 
@@ -88,10 +91,9 @@ eDIS_Result ReadScan::Read(uint64_t& time) {
   return DIS_COMPLETED;
 }
 
-// False: the drive doesn't say whether these sectors can be read.
+// False: the drive no longer answers.
 bool ReadScan::ReadOn(uint64_t count, unsigned block, bool& isDamaged) {
   const int result = reader_.ExecDMARead(next_, count, sectorSize_);
-  if (result == SCAN_UNREACHABLE) return false;
   if (result != SCAN_OK) return _CheckErrRefinement(count, block, isDamaged);
   next_ += count;
   return true;
@@ -102,8 +104,8 @@ bool ReadScan::ReadOn(uint64_t count, unsigned block, bool& isDamaged) {
 bool ReadScan::_CheckErrRefinement(uint64_t count, unsigned block, bool& isDamaged) {
   isDamaged = false;
   for (const uint64_t end = next_ + count; next_ < end && !IsInterrupted(); ++next_) {
-    const auto sector = AskForSector(reader_, next_, sectorSize_);
-    if (sector == Sector::kUnknown) return false;
+    const auto sector = AskForSector(reader_, next_, run_);
+    if (sector == Sector::kUnknown) return IsInterrupted();
     if (sector == Sector::kSound) continue;
     errors_.push_back({next_, block, DIS_ExecResult::DAMAGED});
     isDamaged = true;

@@ -32,11 +32,10 @@ class ReadScanRecovery {
   }
 
  private:
-  Sector Ask(uint64_t lba) { return AskForSector(reader_, lba, sectorSize_); }
-  static eDIS_Result ResultOf(Sector sector) {
-    return sector == Sector::kSound     ? DIS_COMPLETED
-           : sector == Sector::kDamaged ? DIS_NOT_CURED
-                                        : DIS_FAILED;
+  Sector Ask(uint64_t lba) { return AskForSector(reader_, lba, run_); }
+  eDIS_Result ResultOf(Sector sector) const {
+    if (sector == Sector::kUnknown) return run_.IsStopped() ? DIS_STOPPED : DIS_FAILED;
+    return sector == Sector::kSound ? DIS_COMPLETED : DIS_NOT_CURED;
   }
 
   const ListedDrive& drive_;

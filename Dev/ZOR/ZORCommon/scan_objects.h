@@ -11,8 +11,8 @@
 
 #include "Dev/ZOR/ZORCommon/interface_ids.h"
 
-// Every value but 1 is a failure. Who scans goes on after all of them but UNREACHABLE, reads sector
-// by sector where many could not be read at once, and takes each that fails then for a bad one.
+// Every value but 1 is a failure. Who scans reads sector by sector where many could not be read at
+// once, and ends when the drive answers nowhere.
 enum eScanResult : int32_t {
   SCAN_OK = 1,
   SCAN_UNREACHABLE = 2,

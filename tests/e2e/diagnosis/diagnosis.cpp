@@ -160,6 +160,38 @@ TEST_P(Damaged, IsFoundAndRepairedAndNothingElseChanges) {
 INSTANTIATE_TEST_SUITE_P(Drive, Damaged, testing::Values("sata", "usb-sata", "usb-nvme"),
                          DriveName);
 
+// The drive says nothing of sector 5000, with which a block begins, and is pulled the next time
+// that it is asked.
+TEST(SilentSector, EndsNeitherScanNorRecovery) {
+  constexpr unsigned kSectors = 88550;
+  Diagnosis diagnosis({"usb-nvme"});
+  Macctl("drive usb-nvme sectors=88550 bad=100,5001,88549");
+  diagnosis.Rescan();
+  const Content content("usb-nvme");
+  content.Fill(kSectors);
+  const unsigned disk = diagnosis.IndexOf("usb-nvme");
+  const std::string read5000 = "match=88000000000000001388";
+  control::SetClockSpeed(200);
+  Macctl("fault drive.slow usb-nvme seconds=100 times=always " + read5000);
+
+  diagnosis.Order(kFullScan, disk);
+  EXPECT_EQ(diagnosis.Says(kFullScanEnded)["ERR_TYPE"], kFoundErrors);
+  EXPECT_EQ(diagnosis.Unheard(kBlock), 885);
+  const Json::Value recovery = diagnosis.Order(kRecoverFullScan, disk, kFullScanRecovered);
+  EXPECT_EQ(recovery["ERR_TYPE"], kFoundErrors);
+  EXPECT_EQ(Text(recovery["ERR_LIST"]), "1:0 50:2 50:0 884:0");
+  EXPECT_EQ(content.Changed(kSectors), (std::set<size_t>{100, 5001, 88549}));
+
+  Macctl("fault off");
+  Macctl("fault drive.gone usb-nvme " + read5000);
+  diagnosis.Order(kFullScan, disk);
+  EXPECT_EQ(diagnosis.Says(kFullScanEnded)["ERR_TYPE"], kFailed);
+  Macctl("attach usb-nvme");
+  diagnosis.Rescan();
+  const Json::Value info = diagnosis.Order(kDiskInfo, disk, kInfo)["DISK_INFO"];
+  EXPECT_EQ(Text(info["READ_SCAN_ERR"]), "");
+}
+
 // The drive is busy when the recovery writes. By the time it is ready, the sector holds new data.
 TEST(Recovery, LeavesWhatTheFileSystemHasWrittenMeanwhile) {
   constexpr unsigned kSectors = 88550;

@@ -30,6 +30,7 @@ struct PlayedDisk : ISILDevIndex {
   unsigned sectorSize = 512;
   unsigned atOnce = 16;          // the longest read, in sectors
   std::set<uint64_t> bad, worn;  // `worn` ones stay bad when they are written
+  std::set<uint64_t> silent;     // it says nothing of these
   bool isThere = true;
 
   // Before each command; anything but 0 is its result.
@@ -51,8 +52,12 @@ struct PlayedReader : ISILDevDMARead {
     // The first read of all may be longer than the disk.
     EXPECT_TRUE(first == 0 || first + count <= disk.sectors) << first << " " << count;
     if (const int result = disk.meanwhile()) return result;
-    const auto next = disk.bad.lower_bound(first);
-    return next != disk.bad.end() && *next < first + count ? SCAN_UNCORRECTABLE : SCAN_OK;
+    const auto isIn = [&](const std::set<uint64_t>& sectors) {
+      const auto next = sectors.lower_bound(first);
+      return next != sectors.end() && *next < first + count;
+    };
+    if (isIn(disk.silent)) return count == 1 ? SCAN_UNREACHABLE : SCAN_FAILED;
+    return isIn(disk.bad) ? SCAN_UNCORRECTABLE : SCAN_OK;
   }
   PlayedDisk& disk;
 };

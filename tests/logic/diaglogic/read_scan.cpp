@@ -15,13 +15,15 @@ PlayedDisk Damaged() {
   return disk;
 }
 
-// Also between the single sectors of a read that has failed. The second time the disk allows reads
-// of another length. The block in which the pause was is told as a whole.
+// Also between the single sectors of a read that has failed, and while a silent one is asked: the
+// read that goes on then is the last. The second time the disk allows reads of another length. The
+// block in which the pause was is told as a whole.
 TEST(ReadScan, FindsTheSameHoweverItIsPaused) {
   static std::set<unsigned> damaged;
   int pausedAfter = 0;
   for (bool wasPaused = true; wasPaused; ++pausedAfter) {
     PlayedDisk disk = Damaged();
+    disk.silent = {700};
     Diagnosis diagnosis({&disk});
     damaged.clear();
     diagnosis->SetGUIBlockUpdateCallbackFunc([](DIS_ExecResult block) {
@@ -37,6 +39,7 @@ TEST(ReadScan, FindsTheSameHoweverItIsPaused) {
     const int result = diagnosis.Scan(first);
     wasPaused = result == DIS_PAUSED;
     if (wasPaused) {
+      EXPECT_EQ(reads, pausedAfter + 1);
       disk.atOnce = 23;
       DIS_Run second(0);
       second.SetReadScanRange(disk.sectors, first.GetStartLBA());
@@ -44,8 +47,8 @@ TEST(ReadScan, FindsTheSameHoweverItIsPaused) {
     } else {
       ASSERT_EQ(result, DIS_COMPLETED);
     }
-    ASSERT_EQ(diagnosis.Found(), kBad) << "paused after " << pausedAfter;
-    ASSERT_THAT(damaged, ElementsAre(0, 1, 3, 6)) << "paused after " << pausedAfter;
+    ASSERT_THAT(diagnosis.Found(), ElementsAre(0, 142, 143, 500, 501, 700, 999)) << pausedAfter;
+    ASSERT_THAT(damaged, ElementsAre(0, 1, 3, 4, 6)) << "paused after " << pausedAfter;
   }
   EXPECT_GT(pausedAfter, 100);
 }
@@ -81,15 +84,26 @@ TEST(ReadScan, TellsHowFarItIs) {
   EXPECT_THAT(told, ElementsAre(14, 28, 42, 57, 71, 85, 100));
 }
 
-// "Not damaged" and "nobody knows" are two answers.
-TEST(ReadScan, ASectorWithoutAVerdictEndsIt) {
+TEST(ReadScan, OneLostAnswerCostsNothing) {
   for (const int read : {1, 2, 3, 20}) {
     PlayedDisk disk = Damaged();
     Diagnosis diagnosis({&disk});
     int reads = 0;
     disk.meanwhile = [&] { return reads++ == read ? SCAN_UNREACHABLE : 0; };
+    EXPECT_EQ(diagnosis.Scan(), DIS_COMPLETED) << read;
+    EXPECT_EQ(diagnosis.Found(), kBad) << read;
+  }
+}
+
+TEST(ReadScan, ADriveThatNoLongerAnswersEndsIt) {
+  for (const int read : {0, 1, 2, 3, 20}) {
+    PlayedDisk disk = Damaged();
+    Diagnosis diagnosis({&disk});
+    int reads = 0;
+    disk.meanwhile = [&] { return reads++ >= read ? SCAN_UNREACHABLE : 0; };
     EXPECT_EQ(diagnosis.Scan(), DIS_FAILED) << read;
     EXPECT_THAT(diagnosis.Found(), IsEmpty()) << read;
+    EXPECT_LE(reads, read + 3) << read;
   }
 }
 
@@ -163,15 +177,39 @@ TEST(Recovery, EndsWhenTheDriveLeavesOrTheUserStopsIt) {
   }
 }
 
-TEST(Recovery, ACommandWithoutAVerdictEndsIt) {
+// Of a whole physical sector the drive says nothing, each time that it is asked. The reads around
+// it are as long as ever.
+TEST(Recovery, PassesOverSilentSectors) {
+  for (const uint64_t first : {0, 304, 992}) {
+    SCOPED_TRACE(first);
+    PlayedDisk disk(1000);
+    disk.bad = {142, 500, 501};
+    for (uint64_t lba = first; lba < first + 8; ++lba) disk.silent.insert(lba);
+    Diagnosis diagnosis({&disk});
+    int commands = 0;
+    disk.meanwhile = [&] { return ++commands, 0; };
+    ASSERT_EQ(diagnosis.Scan(), DIS_COMPLETED);
+    EXPECT_LT(commands, 200);
+    EXPECT_EQ(diagnosis.Found().size(), 11);
+
+    EXPECT_EQ(diagnosis.Recover(), DIS_NOT_CURED);
+    EXPECT_THAT(disk.written, ElementsAre(142, 500, 501));
+    diagnosis->RemoveRecoveredErr(0, true);
+    EXPECT_THAT(diagnosis.Found(), ElementsAreArray(disk.silent));
+  }
+}
+
+// The first command reads the sector, the second writes it, the third reads it again.
+TEST(Recovery, EndsWhenTheDriveNoLongerAnswers) {
   for (const int command : {0, 1, 2}) {
     PlayedDisk disk = Damaged();
     Diagnosis diagnosis({&disk});
     ASSERT_EQ(diagnosis.Scan(), DIS_COMPLETED);
     int commands = 0;
-    disk.meanwhile = [&] { return commands++ == command ? SCAN_UNREACHABLE : 0; };
+    disk.meanwhile = [&] { return commands++ >= command ? SCAN_UNREACHABLE : 0; };
     EXPECT_EQ(diagnosis.Recover(), DIS_FAILED) << command;
-    EXPECT_EQ(commands, command + 1);
+    EXPECT_EQ(disk.written.size(), command / 2);
+    EXPECT_LE(commands, command + 2);
   }
 }
 
