@@ -50,7 +50,8 @@ struct DIS_ExecResult {
 // An entry of a drive's own log of self-tests.
 struct DIS_SelfTestLog {
   uint32_t option = 0;  // 0 short test, 1 extended test, else another one
-  uint8_t status = 0;   // as ATA defines it: 0 passed, 1 aborted, 15 running, else why it failed
+  // As ATA defines it: 0 passed, 1 and 2 aborted, 15 running, else why it failed.
+  uint8_t status = 0;
   uint64_t powerOnHours = 0;
   uint64_t failingLBA = 0;
 };

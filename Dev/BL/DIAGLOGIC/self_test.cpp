@@ -9,7 +9,10 @@
 namespace {
 
 constexpr int kDone = 1;
-constexpr uint8_t kAbortedByHost = 1, kNoStatus = 0xFF;
+constexpr uint8_t kNoStatus = 0xFF;
+
+// By the host, or by a reset, as when the Mac sleeps.
+bool IsAborted(uint8_t status) { return status == 1 || status == 2; }
 
 // A test that the drive has begun.
 class RunningTest {
@@ -36,7 +39,7 @@ class RunningTest {
     }
 
     const int result = ReadStatus(status);
-    if (result == kDone && status == kAbortedByHost) return DIS_STOPPED;
+    if (result == kDone && IsAborted(status)) return DIS_STOPPED;
     if (percent_ != 100) reports_.Progress(100);
     if (result == kDone && status != kNoStatus) return DIS_COMPLETED;
     LogFailure(L"Failed to get latest execute status. Submode =", result);
@@ -71,7 +74,7 @@ class RunningTest {
       failure = L"Failed to abort SMART Self Test";
     } else if (ReadStatus(status) != kDone) {
       failure = L"Failed to get SMART Self Test result";
-    } else if (status != kAbortedByHost) {
+    } else if (!IsAborted(status)) {
       failure = L"Self Test is not aborted normally";
     }
     if (failure == nullptr) return DIS_STOPPED;

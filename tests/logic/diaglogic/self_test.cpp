@@ -69,6 +69,7 @@ TEST_F(SelfTest, OnlyATestThatHasEndedHasAResult) {
       {0, 0, 0, DIS_COMPLETED}, {0, 0, 7, DIS_COMPLETED},
       {2, 0, 7, DIS_COMPLETED},  // the entry of the test before says that all is well
       {0, 0, 1, DIS_STOPPED},    // by another program
+      {0, 0, 2, DIS_STOPPED},    // the Mac has slept
       {0, -1, -1, DIS_FAILED},   // the log stays empty
   };
   for (const auto& c : cases) {
