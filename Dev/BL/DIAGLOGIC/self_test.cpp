@@ -26,7 +26,7 @@ class RunningTest {
     // A lost answer reads as a failure, or as a test that has ended. So it has to be given twice.
     for (int ended = 0, failed = 0; ended < 2;) {
       mac::Sleep(std::chrono::seconds(1));
-      if (run_.IsStopped()) return Abort(status);
+      if (run_.IsStopped() && drive_.IsTestInProgress()) return Abort(status);
       const int result = TellProgress();
       if (result == kNoValueYet) continue;
       if (result == kDone) {
@@ -67,17 +67,17 @@ class RunningTest {
     return result == kDone ? result : drive_.GetLatestExeStatus(status);
   }
 
-  // Only the log says that it was this test, and that it has ended.
+  // Only the log says that it was this test, and that it has ended. It may do so a moment later.
   eDIS_Result Abort(uint8_t& status) {
-    const wchar_t* failure = nullptr;
-    if (drive_.AbortTest() != kDone) {
-      failure = L"Failed to abort SMART Self Test";
-    } else if (ReadStatus(status) != kDone) {
-      failure = L"Failed to get SMART Self Test result";
-    } else if (!IsAborted(status)) {
-      failure = L"Self Test is not aborted normally";
+    const wchar_t* failure = L"Failed to abort SMART Self Test";
+    const bool isSent = drive_.AbortTest() == kDone;
+    for (int looks = 0; isSent && looks < 3; ++looks) {
+      if (looks > 0) mac::Sleep(std::chrono::seconds(1));
+      const bool isRead = ReadStatus(status) == kDone;
+      if (isRead && IsAborted(status)) return DIS_STOPPED;
+      failure =
+          isRead ? L"Self Test is not aborted normally" : L"Failed to get SMART Self Test result";
     }
-    if (failure == nullptr) return DIS_STOPPED;
     TP_LOG_AS("ExecAbortSelfTest", kModule, Failure, failure);
     return DIS_FAILED;
   }

@@ -16,14 +16,19 @@ struct TestingDisk : PlayedDisk {
   struct Object : ISILDevSmartSelfTest {
     explicit Object(TestingDisk& disk) : disk(disk) {}
     void Release() override { delete this; }
-    int Execute(eSelfTestMode) override { return disk.begun = true, kDone; }
+    int Execute(eSelfTestMode) override {
+      disk.begun = true;
+      if (disk.stopped != nullptr) disk.stopped->Stop();
+      return kDone;
+    }
     int AbortTest() override {
       if (!disk.aborts) return kFailed;
-      disk.logged = 1;
+      disk.isAborted = true;
       return kDone;
     }
     int GetLatestExeStatus(unsigned char& status) override {
       if (disk.lostQuestions.erase(kLog) != 0) return kFailed;
+      if (disk.isAborted && disk.looksBefore-- == 0) disk.logged = 1;
       if (disk.logged >= 0) status = static_cast<unsigned char>(disk.logged);
       return kDone;
     }
@@ -48,7 +53,9 @@ struct TestingDisk : PlayedDisk {
   std::set<int> lostQuestions;  // for the progress, by their numbers; and `kLog`
   int logged = 0;  // status of the newest entry; at first that of an earlier test, which has passed
   int outcome = 0;
-  bool aborts = true;
+  bool aborts = true, isAborted = false;
+  int looksBefore = 0;         // at the log, until it has the abort
+  DIS_Run* stopped = nullptr;  // as soon as its test has begun
 
   std::atomic<bool> begun = false;
   int poll = 0, question = 0;
@@ -111,6 +118,20 @@ TEST_F(SelfTest, AStopEndsItWhateverTheDriveSays) {
     EXPECT_EQ(diagnosis->ExecAbortSelfTest(endless), aborts ? 1 : 2);
     test.join();
     EXPECT_EQ(result, aborts ? DIS_STOPPED : DIS_FAILED);
+  }
+}
+
+TEST_F(SelfTest, AStopIsNoFailure) {
+  const struct {
+    int polls, looksBefore, result;
+  } cases[] = {{0, 0, DIS_COMPLETED},  // it has passed by then
+               {1 << 30, 2, DIS_STOPPED}};
+  for (const auto& c : cases) {
+    DIS_Run stopped(0);
+    disk.stopped = &stopped;
+    disk.polls = c.polls;
+    disk.looksBefore = c.looksBefore;
+    EXPECT_EQ(diagnosis->ExecSelfTest(stopped, SELF_TEST_SHORT), c.result) << c.polls;
   }
 }
 
