@@ -2,6 +2,7 @@
 // blocks is compared. Blocks that have changed can be written again.
 
 #include <algorithm>
+#include <cerrno>
 
 #include "Dev/BL/DIAGLOGIC/checked_file.h"
 #include "Dev/BL/DIAGLOGIC/diagnosis_manager.h"
@@ -73,6 +74,21 @@ class Pass {
   unsigned reported_ = 0;
 };
 
+// Whether the drive gives back what was written. False also for sectors that can't be read; none
+// when the file has gone with its volume, whose reads fail in the same way.
+std::optional<bool> IsUnchanged(const std::string& path, uint64_t offset, uint64_t length,
+                                const Digest& written) {
+  for (int reads = 0; reads < 2; ++reads) {
+    CheckedFile file(path);
+    if (!file) return std::nullopt;
+    DigestMaker read;
+    errno = 0;  // the file's end sets none
+    if (file.Read(offset, length, read)) return read.Finish() == written;
+    if (errno != EIO) return std::nullopt;
+  }
+  return false;
+}
+
 }  // namespace
 
 int DiagnosisManager::WriteFileAndCheck(DIS_Run& run, unsigned blocks, const std::string& path) {
@@ -115,8 +131,7 @@ int DiagnosisManager::ReadFileAndCheck(DIS_Run& run, unsigned blocks, const std:
     Check check = With(run.disk, [](Findings& f) { return std::exchange(f.check, {}); });
     const auto drive = Find(run.disk, "ReadFileAndCheck");
     if (!drive || check.written.size() != blocks) return DIS_FAILED;
-    CheckedFile file(path);
-    if (!file) {
+    if (!CheckedFile(path)) {
       TP_LOG_AS("ReadFileAndCheck", kModule, Failure, L"Failed to open file");
       return DIS_FAILED;
     }
@@ -125,11 +140,10 @@ int DiagnosisManager::ReadFileAndCheck(DIS_Run& run, unsigned blocks, const std:
     Pass pass(kReading, run, *drive, blocks, check.time, reports_);
     const eDIS_Result result =
         pass.Execute([&](unsigned block) -> std::optional<DIS_ExecResult::eState> {
-          DigestMaker digest;
-          if (!file.Read(layout.Offset(block), layout.Length() + layout.Rest(block), digest)) {
-            return std::nullopt;
-          }
-          if (digest.Finish() == check.written[block]) return DIS_ExecResult::SOUND;
+          const uint64_t length = layout.Length() + layout.Rest(block);
+          const auto isSame = IsUnchanged(path, layout.Offset(block), length, check.written[block]);
+          if (!isSame) return std::nullopt;
+          if (*isSame) return DIS_ExecResult::SOUND;
           TP_LOG_AS("ReadFileAndCheck", kModule, Failure,
                     L"Integrity check error : data has been changed");
           check.errors.push_back({0, block, DIS_ExecResult::DAMAGED});
@@ -163,12 +177,11 @@ int DiagnosisManager::RecovIntegrityCheckErr(DIS_Run& run, unsigned blocks,
       if (!drive->IsStillThere()) return DIS_FAILED;
       const uint64_t offset = layout.Offset(error.block);
       const uint64_t length = layout.Length() + layout.Rest(error.block);
-      DigestMaker written, read;
-      if (!file.Fill(offset, length, written) || !file.WriteOut() ||
-          !file.Read(offset, length, read)) {
-        return DIS_FAILED;
-      }
-      if (written.Finish() == read.Finish()) return DIS_COMPLETED;
+      DigestMaker written;
+      if (!file.Fill(offset, length, written) || !file.WriteOut()) return DIS_FAILED;
+      const auto isSame = IsUnchanged(path, offset, length, written.Finish());
+      if (!isSame) return DIS_FAILED;
+      if (*isSame) return DIS_COMPLETED;
       TP_LOG_AS("RecovIntegrityCheckErr", kModule, Failure,
                 L"Integrity Check error recovery failed. (" << offset << L")");
       return DIS_NOT_CURED;

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/syscall.h>
 #include <sys/vfs.h>
 #include <unistd.h>
 
@@ -12,6 +13,16 @@
 #include "mac/control/control.h"
 #include "tests/logic/diaglogic/played_disks.h"
 #include "tests/support/file_faults.h"
+
+namespace {
+// Whether a read at this place fails, as at a damaged sector.
+std::function<bool(off_t)> failsAt;
+}  // namespace
+
+extern "C" ssize_t pread(int file, void* data, size_t length, off_t offset) {
+  if (failsAt && failsAt(offset)) return errno = EIO, -1;
+  return syscall(SYS_pread64, file, data, length, offset);
+}
 
 namespace {
 
@@ -96,6 +107,27 @@ TEST_F(IntegrityCheck, FindsWhatHasChangedOnTheDriveAndWritesItAgain) {
   EXPECT_EQ(fs::file_size(path), 1 << 30);
   diagnosis->RemoveRecoveredErr(0, false);
   EXPECT_THAT(Changed(), IsEmpty());
+}
+
+// Block 3 has a damaged sector; in block 5 one answer gets lost. While it is repaired, the volume
+// is ejected by force, and back the next time.
+TEST_F(IntegrityCheck, FindsWhatCantBeRead) {
+  ASSERT_EQ(Write(run), DIS_COMPLETED);
+  bool isLost = false;
+  failsAt = [&](off_t offset) {
+    return offset == 3 * kBlock || (offset == 5 * kBlock && !std::exchange(isLost, true));
+  };
+  ASSERT_EQ(Read(run), DIS_COMPLETED);
+  EXPECT_THAT(Changed(), ElementsAre(3));
+  EXPECT_EQ(Recover(), DIS_NOT_CURED);
+
+  const fs::path away = folder / "away";
+  std::error_code isAway;
+  failsAt = [&](off_t) { return fs::rename(path, away, isAway), true; };
+  EXPECT_EQ(Recover(), DIS_FAILED);
+  fs::rename(away, path);
+  failsAt = nullptr;
+  EXPECT_EQ(Recover(), DIS_COMPLETED);
 }
 
 TEST_F(IntegrityCheck, NeverMakesTheFile) {
