@@ -110,6 +110,14 @@ TEST_F(DiskInfo, OffersWhatThereIsForTheKindOfDrive) {
   }
 }
 
+TEST_F(DiskInfo, TellsThatAPortableDriveIsLocked) {
+  host.disks.drives.resize(1);
+  for (const uint8_t mode : {3, 4}) {
+    host.disks.drives[0].mode = mode;
+    EXPECT_EQ(Of(0)["DISK_LOCKED"], mode == 4);
+  }
+}
+
 TEST_F(DiskInfo, KnowsNothingOfADriveThatIsntThere) {
   const Json::Value info = Of(3);
   EXPECT_EQ(info["DISK_INDEX"], 255);

@@ -227,6 +227,9 @@ TEST_F(Performance, TellsWhatIsLocked) {
   drive.volumes = {locked, locked};
   drive.locked = true;
   EXPECT_THAT(told(), testing::ElementsAre(true, true, true));
+  drive = {};
+  drive.mode = 4;
+  EXPECT_THAT(told(), testing::ElementsAre(true, false, false));
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "Dev/Foun/ProductData/model_names.h"
 #include "Dev/Foun/texts.h"
 #include "Dev/Foun/versions.h"
+#include "Dev/ZOR/ZORCommon/portable_ssd.h"
 
 namespace {
 
@@ -83,7 +84,7 @@ FeatureAnswer DIAGFEAT::DiskInfo(const DISPresMsg& command) {
   }
   if (!isAtWork) Ask(disk);
   const Answers& answers = answers_[disk];
-  info.isLocked = answers.isLocked;
+  info.isLocked = answers.isLocked || drive->GetRiraMode() == ISIL_PortableSSD::eMode_Locked;
   info.shortTestTime = answers.shortTestTime;
   info.extendedTestTime = answers.extendedTestTime;
   info.selfTestLog = answers.selfTestLog;

@@ -9,6 +9,7 @@
 #include "Dev/BL/ACCELERATION/acceleration.h"
 #include "Dev/BL/PROVLOGIC/manager.h"
 #include "Dev/CPL/volumes.h"
+#include "Dev/ZOR/ZORCommon/portable_ssd.h"
 #include "mac/clock.h"
 
 namespace {
@@ -235,7 +236,8 @@ PoModeState PERFFEAT::Completed(const WaitingSet& set) const {
 void PERFFEAT::UpdateDriveAndVolumeLockedStatus(uint8_t diskIndex, POFeatMsg& answer) const {
   const auto drive = Record(diskIndex);
   if (!drive) return;
-  answer.isDriveLocked = drive->IsTCGLocked();
+  answer.isDriveLocked =
+      drive->IsTCGLocked() || drive->GetRiraMode() == ISIL_PortableSSD::eMode_Locked;
   const auto isLocked = [](const IDIComm::VOLUME_INFO& volume) {
     return volume.encryptionState == CPLVOL_LOCKED;
   };
