@@ -63,12 +63,23 @@ class SecureErase : public IERASELOGIC {
     if (!drive) return failed("Failed to get ZOR object");
     switch (drive->SecureErase()) {
       case ISIL_PortableSSD::eResult_Done:
+        ForgetOwner(*drive);
         return kErased;
       case ISIL_PortableSSD::eResult_Failed:
         return kRefused;
       default:
         return kNotTried;
     }
+  }
+
+  // The next owner would be greeted by his name. Who has a password stays the owner; on a drive
+  // that isn't set up yet, even an empty name would count as the choice to have none.
+  static void ForgetOwner(ISIL_PortableSSD& drive) {
+    constexpr int kDone = ISIL_PortableSSD::eResult_Done;
+    const bool isKnown = drive.Init(false) == kDone && drive.CheckStatus() == kDone;
+    if (isKnown && drive.GetMode() != ISIL_PortableSSD::eMode_SecurityOff) return;
+    if (isKnown && drive.SetMasterUserNameWithoutPassword("") == kDone) return;
+    TP_LOG_AS("EraseRIRA", kModule, Failure, "Failed to clear the owner's name");
   }
 
   std::function<void(unsigned char)> progress_;
