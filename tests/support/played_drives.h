@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/ZOR/ZORCommon/manager.h"
@@ -134,9 +135,10 @@ class PlayedHealth : public ISICommon {
   uint32_t powerCycles_;
 };
 
-class PlayedDrives : public IDIM {
+class PlayedDrives : public IDIM, public IDIMOwningAllDev {
  public:
   std::vector<PlayedDrive> drives;
+  std::function<void()> whenVolumesAreRead = [] {};
 
   void Release() const override {}
   void SetZOR(ISILDevIndexList*, ISILManager*) override {}
@@ -144,11 +146,14 @@ class PlayedDrives : public IDIM {
   void SetHOSTOPS(const ICPLManager*) override {}
   int ClaimDeviceLock(unsigned char, IDIMOwningDev**) const override { return 2; }
   int ReleaseDeviceLock(unsigned char) const override { return 2; }
-  int ClaimAllDeviceLock(IDIMOwningAllDev**) const override { return 2; }
-  int ReleaseAllDeviceLock() const override { return 2; }
+  int ClaimAllDeviceLock(IDIMOwningAllDev** token) const override {
+    *token = const_cast<PlayedDrives*>(this);
+    return 1;
+  }
+  int ReleaseAllDeviceLock() const override { return 1; }
   int UpdateDiskInfo() override { return 1; }
   int UpdateDiskInfoHome() override { return 1; }
-  int UpdateVolumeAndPartitionInfo() override { return 1; }
+  int UpdateVolumeAndPartitionInfo() override { return whenVolumesAreRead(), 1; }
   int UpdateOneDiskInfo(unsigned char) override { return 1; }
   int UpdateSMARTInfo(unsigned char) override { return 1; }
   int UpdateCleanupInfoTargetVolume(unsigned char, std::wstring, uint64_t) override { return 1; }

@@ -1,6 +1,6 @@
 #include "Dev/App/FeatCommon/whole_drive.h"
 
-#include "Dev/BL/DRIVEINFO/manager.h"
+#include "Dev/BL/DRIVEINFO/claims.h"
 #include "Dev/BL/WHOLEDISK/disk_number.h"
 #include "Dev/Foun/vital_disks.h"
 
@@ -15,4 +15,12 @@ std::optional<WholeDrive> WholeDrive::At(IFeatCommonObjs& host, unsigned index, 
 
 std::optional<unsigned char> WholeDrive::DiskNumber() const {
   return DiskNumberOf(*drives_, index_);
+}
+
+// The two claims are never held together.
+void UpdateRecord(IFeatCommonObjs& host, const WholeDrive& drive) {
+  const IDIM& drives = *host.GetDIM();
+  AllDrivesClaim(drives)->UpdateVolumeAndPartitionInfo();
+  const DriveClaim claim(drives, drive.Index());
+  if (claim && drive.DiskNumber()) claim->UpdateOneDiskInfo();
 }

@@ -35,3 +35,6 @@ class WholeDrive {
   const ISILDevIndexList* drives_;  // the feature module manager's
   unsigned index_;
 };
+
+// Other features see in the drive's record what it holds now. Waits for all who have claimed one.
+void UpdateRecord(IFeatCommonObjs& host, const WholeDrive& drive);

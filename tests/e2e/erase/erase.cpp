@@ -44,6 +44,18 @@ class SecureErase : public testing::Test {
     return Hears();
   }
 
+  // What the diagnosis finds on the drive, without a rescan.
+  bool HasUsableVolume(int drive) {
+    Json::Value registration, question;
+    registration["uiMsgServerName"] = "TalCLI-1";
+    registration["featMsgCallbacks"].append(product::FeatureId("DIS"));
+    product.Ask("registerFeatCB", registration);
+    question["GUID"] = product::FeatureId("DIS");
+    question["msg"] = "{\"DISK_INDEX\":" + std::to_string(drive) + "}";
+    product.Send("featCMD", question);
+    return product.Says()["DISK_INFO"]["AVAIL_VOLUME"].asBool();
+  }
+
   Result Relink(int drive) {
     Order(drive, false, 7);
     return Hears();
@@ -72,11 +84,13 @@ TEST_F(SecureErase, LeavesTheDriveAsItWasAskedFor) {
   const auto others = AllBut("usb-nvme");
   EXPECT_EQ(Erase(kUsbNvme), kErased);
   EXPECT_EQ(LayoutOf("usb-nvme"), "");
+  EXPECT_FALSE(HasUsableVolume(kUsbNvme));
   for (auto [answer, result, layout] :
        {std::tuple("grant", kErased, kFormatted), {"refuse", kWithoutUnitSize, kFormattedOnly}}) {
     Macctl(std::string("set prompt ") + answer);
     EXPECT_EQ(Erase(kUsbNvme, true), result);
     EXPECT_EQ(LayoutOf("usb-nvme"), layout);
+    EXPECT_TRUE(HasUsableVolume(kUsbNvme));
     product.Rescan();  // it is still listed
   }
   EXPECT_EQ(AllBut("usb-nvme"), others);

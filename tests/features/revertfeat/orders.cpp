@@ -3,6 +3,7 @@
 
 #include "Dev/Foun/json.h"
 #include "tests/features/revertfeat/feature.h"
+#include "tests/support/disk_layouts.h"
 #include "tests/support/patience.h"
 #include "tests/support/programs.h"
 
@@ -133,6 +134,24 @@ TEST_F(Orders, LeaveADriveAloneWhoseFilesAreOpen) {
     Do(kImage, host.portable);
     host.HearsUntil(kAnswer);
     EXPECT_EQ(Mode(), mode == 2 ? 2 : 1);
+  }
+}
+
+// Other features hear of the volumes that are there afterwards: all, when the drive refuses.
+TEST_F(Orders, EndWithWhatTheDriveHolds) {
+  Macctl("drive usb-nvme mode=2");
+  const std::string before = LayoutOf("usb-nvme");
+  std::string known;
+  host.drives.whenVolumesAreRead = [&] { known = LayoutOf("usb-nvme"); };
+  for (const bool refuses : {true, false}) {
+    Do(kRevert, host.portable);
+    host.HearsUntil("RequestToDownload_SArea");
+    if (refuses) Macctl("fault drive.scsi usb-nvme key=5 asc=0x24 times=always");
+    known = "not read";
+    Do(kImage, host.portable);
+    host.HearsUntil(kAnswer);
+    Macctl("fault off");
+    EXPECT_EQ(known, refuses ? before : "");
   }
 }
 

@@ -4,7 +4,6 @@
 #include "Dev/App/FeatCommon/portable_drives.h"
 #include "Dev/App/FeatCommon/reformat.h"
 #include "Dev/App/PR/REVERTFEAT/revert_feat.h"
-#include "Dev/BL/DRIVEINFO/claims.h"
 #include "Dev/CPL/disk.h"
 #include "Dev/ZOR/ZORCommon/portable_ssd.h"
 
@@ -144,9 +143,8 @@ PRFeatMsg REVERTFEAT::CarryOut(const Flow& flow, const WholeDrive& drive, const 
     return flow.Fail(flow.noImage, "The drive is in use");
   const Answer answer = (this->*flow.run)(drive, *manager, image);
   if (volumes && answer.answer != flow.failed) volumes->Forget();
-  // What can be done with the drive now depends on its record.
-  const DriveClaim claim(*host_->GetDIM(), image.diskIndex);
-  if (claim && drive.DiskNumber()) claim->UpdateOneDiskInfo();
+  volumes.reset();  // those that are left are mounted again
+  UpdateRecord(*host_, drive);
   return answer;
 }
 

@@ -90,8 +90,10 @@ FeatureAnswer ERASEFEAT::EraseRIRA(const SEPresMsg& request) {
   Outcome outcome = {SEFeatMsg::kNotErased, SEFeatMsg::kNoDetail};
   if (const auto drive = WholeDrive::At(*host_, request.diskIndex)) {
     outcome = Erase(*logic, *drive, request.diskIndex);
-    if (outcome.type == SEFeatMsg::kErased && request.isReformatWanted)
-      outcome = Reformat(*drive, request.diskIndex);
+    if (outcome.type == SEFeatMsg::kErased) {
+      if (request.isReformatWanted) outcome = Reformat(*drive, request.diskIndex);
+      UpdateRecord(*host_, *drive);
+    }
   }
   SEFeatMsg answer;
   answer.type = outcome.type;
