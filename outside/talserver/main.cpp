@@ -2,7 +2,8 @@
 // table leads to. It prints a line when they are ready, and runs until SIGTERM, or until the
 // machine has gone. It is none of the machine's programs, and so lives through its reboots.
 //
-// talserver --make-pki FOLDER: draws the certificates (certificates.h), at build time.
+// talserver --make-pki FOLDER: draws the certificates (certificates.h), at build time, unless they are
+// there: what is installed trusts only these. Who changes how they are drawn deletes the folder.
 //
 // offers.h tells what a catalogue is, faults.h what can go wrong.
 
@@ -155,7 +156,10 @@ void Run(const fs::path& catalogue) {
 
 int main(int count, char** arguments) try {
   if (count == 3 && arguments[1] == std::string("--make-pki")) {
-    MakeCertificates(arguments[2]);
+    const fs::path folder = arguments[2], unfinished = folder.string() + ".new";
+    if (fs::exists(folder)) return 0;
+    MakeCertificates(unfinished);
+    fs::rename(unfinished, folder);
   } else if (count == 2) {
     Run(arguments[1]);
   } else {

@@ -95,6 +95,7 @@ double Read(const std::filesystem::path& file, const std::string& key) {
 std::string ProcessFolder() { return "/proc/" + std::to_string(TheService().processIdentifier()); }
 
 double Memory() {
+  TheService();
   AskTheService();
   return Read(ProcessFolder() + "/status", "VmRSS:") / 1024;
 }
@@ -109,6 +110,7 @@ double Waits() {
 }
 
 double WakeUps() {
+  TheService();
   AskTheService();
   std::this_thread::sleep_for(3s);  // until it has come to rest
   const double before = Waits();

@@ -42,7 +42,10 @@ class Modules : public testing::Test {
   int Load(unsigned feature, const std::string& name) {
     const fs::path plugin =
         fs::read_symlink("/proc/self/exe").parent_path() / "../plugin/libtest-feature.dylib";
-    fs::copy_file(plugin, folder / ("lib" + name + ".dylib"), fs::copy_options::skip_existing);
+    {
+      const std::lock_guard lock(mutex);  // another thread may want it, too, and whole
+      fs::copy_file(plugin, folder / ("lib" + name + ".dylib"), fs::copy_options::skip_existing);
+    }
     return modules->LoadModule(feature, name.c_str());
   }
 

@@ -18,6 +18,7 @@ void Exchange::SetCPL(const ICPLManager* platform) {
 
 Exchange::Outcome Exchange::Ask(const std::string& request, const Waiting& waiting) {
   Outcome outcome;
+  // Asked again and again, since the thread sanitizer doesn't know locks that wait for a time.
   std::unique_lock lock(mutex_, std::defer_lock);
   while (!lock.try_lock()) {
     if (waiting.Left().count() == 0) return outcome;

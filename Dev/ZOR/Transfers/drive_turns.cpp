@@ -99,6 +99,8 @@ IDriveTurn* TakeTurnAt(const std::string& devicePath) {
   if (place == places.end() || place->thread != thread) {
     place = places.insert(places.end(), {drive, thread, 0});
     const auto isSlow = [&] { return first()->isSlow; };
+    // Nobody's patience counts while a slow command runs, which ends by its own timeout. All others
+    // get `kLongestWait` to leave, anew after each slow command that begins meanwhile.
     do {
       queue.moved.wait(lock, [&] { return !isSlow(); });
       mac::AwaitOther(queue.moved, lock, kLongestWait,

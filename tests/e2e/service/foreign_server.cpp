@@ -121,7 +121,7 @@ TEST_F(ForeignServer, KeepsNothingOfTheMakersOut) {
   Offer("picture", [](const Archive& archive) {
     Write(archive / "Resources/a.png", "mac-code-version=999;");
   });
-  Offer("text", [](const Archive& archive) {
+  Offer("words", [](const Archive& archive) {
     Write(archive / "libgood.dylib.txt", "mac-code-version=999;");
   });
   Offer("unable", [&](const Archive& archive) {  // to be started, or read

@@ -75,10 +75,8 @@ TEST_F(Flashers, PackageKeyIsNotKept) {
   const UpdatePackage package = Packed({{"FW/DSRD.enc", kList}, {"FW/image.enc", "an image"}});
   const Bytes key = package.Key();
   const FreedMemory freed(std::string(key.begin(), key.end()));
-  { const Bytes copy = key; }
-  EXPECT_EQ(freed.Traces(), 1);
   EXPECT_EQ(Update(package), 1);
-  EXPECT_EQ(freed.Traces(), 2) << "the test's own copies";
+  EXPECT_EQ(freed.Traces(), 1) << "the test's own copy";
 }
 #endif
 

@@ -24,7 +24,7 @@ class Protocol : public testing::TestWithParam<const char*> {
   TestDrive drive_{"usb-sata", {GetParam()}};
 
   std::uint8_t Unlock(const Bytes& password) {
-    return drive_.WriteLog(0xC6, Page({{Legacy() ? 0 : 32, Proof(drive_, password)}}));
+    return drive_.WriteLog(0xC6, Page({{Legacy() ? 0u : 32u, Proof(drive_, password)}}));
   }
 };
 INSTANTIATE_TEST_SUITE_P(, Protocol, testing::Values("protocol=legacy", "protocol=log"),

@@ -5,10 +5,9 @@
 #include <functional>
 
 #include "Dev/ZOR/SILU17/com_packet.h"
+#include "tests/support/pages.h"
 
 namespace {
-
-using Bytes = std::vector<unsigned char>;
 
 Bytes Stream(const std::function<void(PayloadMaker&)>& add) {
   PayloadMaker maker(0x1001, 0x1002, 1);
@@ -42,15 +41,10 @@ TEST(PayloadMaker, AtomsAreAsShortAsTheyCanBe) {
 TEST(PayloadMaker, HeadNamesSessionAndLengths) {
   PayloadMaker maker(0x1001, 0x01020304, 0x05060708);
   for (int i = 0; i < 5; ++i) maker.AddToken(eToken::Call);
-  Bytes expected(64);
-  const std::pair<size_t, Bytes> fields[] = {{4, {0x10, 0x01}},
-                                             {19, {44, 1, 2, 3, 4, 5, 6, 7, 8}},
-                                             {43, {20}},
-                                             {55, {5, 0xF8, 0xF8, 0xF8, 0xF8, 0xF8}}};
-  for (const auto& [at, bytes] : fields) {
-    std::copy(bytes.begin(), bytes.end(), expected.begin() + static_cast<ptrdiff_t>(at));
-  }
-  EXPECT_EQ(maker.Make(), expected);
+  EXPECT_EQ(maker.Make(), Page(64, {{4, {0x10, 0x01}},
+                                    {19, {44, 1, 2, 3, 4, 5, 6, 7, 8}},
+                                    {43, {20}},
+                                    {55, {5, 0xF8, 0xF8, 0xF8, 0xF8, 0xF8}}}));
 }
 
 Bytes Packet(const Bytes& stream) {

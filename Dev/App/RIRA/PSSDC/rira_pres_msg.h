@@ -52,7 +52,7 @@ class RIRAPresMsg : public RIRACommon {
   // scrambled, and then in Base64.
 
   struct OfDrive {
-    bool useIndex = false;  // the drive is known by its disk number, else by its path
+    bool useIndex = false;  // the drive is known by its index, else by its path
     uint8_t diskIndex = 255;
     std::string devPath;
     static constexpr auto kKeys =
