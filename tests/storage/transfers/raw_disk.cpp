@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <future>
+#include <thread>
 
 #include "Dev/Foun/host.h"
 #include "mac/disks.h"
@@ -89,6 +91,31 @@ TEST(RawDisk, OnlyOneAtATimeHasACard) {
   EXPECT_EQ(other.wait_for(std::chrono::milliseconds(200)), std::future_status::timeout);
   card.transfer->Close();
   EXPECT_EQ(other.get(), 1);
+}
+
+// A card counts the reads that are commands, and others may read in between.
+TEST(RawDisk, ReadsOfOthersKeepNoCardInHealthMode) {
+  Card card("sd-card");
+  const int node = mac::raw::open(card.node);
+  std::atomic<bool> done = false;
+  auto other = std::async(std::launch::async, [&] {
+    for (char sector[512]; !done; std::this_thread::sleep_for(std::chrono::milliseconds(2))) {
+      mac::raw::lseek(node, 0);
+      mac::raw::read(node, sector, sizeof sector);
+    }
+  });
+  Bytes challenge(32, 7);
+  const auto genuine = mac::drives::GenuineAnswer(mac::drives::Drive(card.drive), challenge);
+  for (int i = 0; i < 25; ++i) {
+    ASSERT_EQ(card.transfer->EnterHealthMode(card.buffer), 1);
+    EXPECT_EQ(card.transfer->ExecuteFirstCmd(challenge.data(), card.buffer), 1);
+    EXPECT_EQ(Bytes(card.buffer, card.buffer + 32), genuine);
+    EXPECT_EQ(card.transfer->ExitHealthMode(card.buffer), 1);
+    EXPECT_FALSE(card.InHealthMode());
+  }
+  done = true;
+  other.get();
+  mac::raw::close(node);
 }
 
 TEST(RawDisk, ShortReadIsNoAnswer) {
