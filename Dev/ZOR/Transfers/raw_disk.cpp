@@ -12,6 +12,7 @@
 #include "Dev/Foun/disk_questions.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/Transfers/drive_turns.h"
+#include "mac/clock.h"
 #include "mac/disks.h"
 #include "mac/host.h"
 
@@ -20,6 +21,9 @@ namespace {
 constexpr unsigned kSector = 512;
 // Reads of other programs end a series that the card counts, and nobody hears of it.
 constexpr int kDisturbances = 100;
+// After this time no further read begins: each one of a dying disk may take ten seconds. A machine
+// whose clock runs faster gets some real time.
+constexpr std::chrono::milliseconds kPatience{5000}, kRealPatience{500};
 
 // What a card answers to the last read of an entry series.
 constexpr char kModeText[] = "ENTERED ORVENDA CARD HEALTH REPORT MODE";
@@ -142,8 +146,13 @@ bool MacGenericXfer::ReadSector(uint64_t sector, char* buffer) {
 }
 
 int MacGenericXfer::EnterHealthMode(char* buffer) {
+  const mac::Deadline end(kPatience, kRealPatience);
   for (int attempt = 0; attempt < 5; ++attempt) {
     for (uint64_t sector : kSeriesB.sectors) {
+      if (end.Left().count() == 0) {
+        TP_LOG(L"SILUX", Failure, L"Disk is too slow for a card: " << path_);
+        return SILC_FAILED;
+      }
       if (ReadSector(sector, buffer)) continue;
       TP_LOG(L"SILUX", Failure, L"DataRead failed, retry count = " << attempt);
       break;

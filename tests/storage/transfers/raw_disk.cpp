@@ -134,6 +134,16 @@ TEST(RawDisk, ShortReadIsNoAnswer) {
   EXPECT_EQ(card.transfer->EnterHealthModeAndCheckSign(card.buffer), 2);
 }
 
+// A scan waits for it, whatever stick it is.
+TEST(RawDisk, ADyingDiskIsSoonGivenUp) {
+  Card stick("foreign-flash", "");
+  Macctl("fault drive.slow foreign-flash seconds=10 times=always");
+  control::SetClockSpeed(20);
+  const auto begun = mac::Uptime();
+  EXPECT_EQ(stick.transfer->EnterHealthMode(stick.buffer), 2);
+  EXPECT_LT(mac::Uptime() - begun, std::chrono::seconds(100)) << "twenty reads take 200";
+}
+
 TEST(RawDisk, CardThatHasLeft) {
   Card card("sd-card");
   ASSERT_EQ(card.transfer->EnterHealthMode(card.buffer), 1);
