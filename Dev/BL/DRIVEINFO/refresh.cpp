@@ -29,9 +29,22 @@ Owned<Interface> CreateObj(const ISILManager& storage, const ISILDevIndex& drive
 
 int DiskInfoManager::UpdateDiskInfo() {
   constexpr unsigned kIndexes = 256;
+  std::set<uint64_t> unchanged;  // disks of the same drives as before
   for (unsigned drive = 0; drive < kIndexes; ++drive) {
-    if (_Listed(drive) == nullptr) _Forget(drive);
+    const ISILDevIndex* device = _Listed(drive);
+    const std::optional<DiskInfoCommon> known = common_.Find(drive);
+    if (device == nullptr) {
+      _Forget(drive);
+    } else if (known && known->physicalDrive == device->PhyDrvNo()) {
+      unchanged.insert(device->PhyDrvNo());
+    }
   }
+  // What can't be listed now stays as it was, and must not be another drive's.
+  volumes_.Use([&](VolumeMap& volumes) {
+    VolumeMap kept;
+    for (uint64_t disk : unchanged) kept.insert(volumes.extract(disk));
+    volumes.swap(kept);
+  });
   UpdateVolumeAndPartitionInfo();
   _ScanAllDevices(__func__, kFull);
   return 1;
