@@ -156,6 +156,13 @@ TEST_F(Refresh, DamagedHealthDataAreReadThrice) {
   goodOne = reads + 4;
   EXPECT_EQ(drives->UpdateSMARTInfo(0), 1);
   EXPECT_EQ(reads, goodOne - 1);
+  const auto isKnown = [&] {
+    return Owned<ISICommon>(drives->GetNewSmartInfo_Common(0)) != nullptr;
+  };
+  EXPECT_TRUE(isKnown());
+  goodOne = 0;
+  drives->UpdateDiskInfo();
+  EXPECT_FALSE(isKnown()) << "what was good may not be so any more";
   EXPECT_EQ(drives->UpdateSMARTInfo(1), 2);
 }
 
