@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "Dev/Foun/texts.h"
+#include "mac/drives/model.h"
 #include "tests/platform/host/objects.h"
 #include "tests/support/programs.h"
 
@@ -161,6 +162,12 @@ TEST(PartitionList, TellsLogicalPartitionsByTheFirstSector) {
   Macctl("set prompt refuse");
   EXPECT_THAT(Partitions(2, true), ElementsAre(first, second, unknown[0], unknown[1]));
   EXPECT_EQ(Macctl("show prompts").size(), 2) << "who doesn't ask for the sector never prompts";
+
+  Macctl("set prompt grant");
+  mac::drives::Drive card("sd-card");
+  card.Change([&] { card.Set("power.mode", true); });
+  EXPECT_THAT(Partitions(2, true), ElementsAre(first, second, unknown[0], unknown[1]))
+      << "it answers with its health record";
 }
 
 TEST(PartitionList, MeasuresFusionAndCoreStorage) {
