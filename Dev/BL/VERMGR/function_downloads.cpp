@@ -31,11 +31,12 @@ std::vector<fs::path> Find(const fs::path& folder, const char* text) {
   return found;
 }
 
-// The libraries that came with firmware.
+// The libraries that came with firmware. Newer ones can flash it, too.
 eFM_Err ApplyFirmwareModule(const fs::path& folder) {
   const auto lock = FileOperations();
   const eFM_Err result =
       FileReplacement(LibrariesFolder(), "Firmware").Run(folder, Find(folder, ".dylib"));
+  if (result == WRONG_VERSION) return kDone;
   return result == NO_BACKUP_FOLDER || result == FAIL_BACKUP ? OLD_FILE_STAYS : result;
 }
 

@@ -274,6 +274,11 @@ TEST_F(Roads, FirmwareComesWithItsFlasher) {
 
   Write(same / "a.zip", "firmware");
   EXPECT_EQ(ReadWholeFile(download(Package("a.zip", same))), "firmware");
+
+  const Offer older = Package("FWUP", options);
+  WriteCode(libraries_ / "librecordflash.dylib", "99.0.0");
+  EXPECT_EQ(download(older), package);
+  EXPECT_EQ(mac::CodeVersion(libraries_ / "librecordflash.dylib"), "99.0.0");
 }
 
 class Application : public Roads {
