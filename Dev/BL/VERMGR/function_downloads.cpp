@@ -86,7 +86,9 @@ eFM_Err FunctionManager::ProcessUnzip(const fs::path& archive, const fs::path& f
   if (platform_ == nullptr) return FAIL_UNZIP;
   const Owned<ICPLSystem> system = Make<ICPLSystem>(*platform_);
   if (!system) TP_LOG(L"VERMGR", Failure, L"Failed to create CPL object");
-  return system && system->ExecuteProcess(unzip, nullptr) ? kDone : FAIL_UNZIP;
+  if (!system || !system->ExecuteProcess(unzip, nullptr)) return FAIL_UNZIP;
+  TidyUnpacked(folder);
+  return kDone;
 }
 
 eFM_Err FunctionManager::Unpack(const char* function, const fs::path& archive,
