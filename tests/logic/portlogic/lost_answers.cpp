@@ -156,11 +156,14 @@ TEST_F(WrongPassword, IsNotWhatADriveSaysThatHasLeft) {
   }
 }
 
-// It takes the right one neither, until it is plugged in anew.
+// Each costs one try. After the last the drive doesn't take the right one either, until it is
+// plugged in anew.
 TEST_F(WrongPassword, IsNotWhatADriveSaysThatHasHeardTooMany) {
-  owner_.Set({"tries=4"});
-  EXPECT_EQ(Try("wrong"), 7);
-  EXPECT_EQ(Try("wrong"), 7);
+  owner_.Set({"tries=5"});
+  for (int tries = 5; tries > 0; --tries) {
+    EXPECT_EQ(Try(kPassword), 1) << tries;
+    EXPECT_EQ(Try("wrong"), 7) << tries;
+  }
   EXPECT_EQ(Try(kPassword), 6);
   owner_.Replug();
   SetUp();
