@@ -170,4 +170,20 @@ TEST_F(WrongPassword, IsNotWhatADriveSaysThatHasHeardTooMany) {
   EXPECT_EQ(Try(kPassword), 1);
 }
 
+// It has refused to tell the salts, without which the right one is none.
+TEST(WrongPasswordOfASataDrive, IsNotWhatItSaysWithoutItsSalts) {
+  Owner owner("usb-sata");
+  owner.Set({"mode=3", "password=" + std::string(kPassword)});
+  const struct {
+    int refusals;
+    const char* password;
+    int result;
+  } cases[] = {{1, kPassword, 1}, {1, "wrong", 7}, {2, kPassword, 6}};
+  for (const auto& [refusals, password, result] : cases) {
+    Macctl("fault drive.ata usb-sata error=4 match=B0D5D7 times=" + std::to_string(refusals));
+    EXPECT_EQ(owner->ValidatePassword(owner.disk, password), result) << refusals;
+    EXPECT_EQ(Macctl("show faults").size(), 0u);
+  }
+}
+
 }  // namespace
