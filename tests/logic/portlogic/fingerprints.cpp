@@ -193,7 +193,7 @@ TEST_F(Fingers, ArentTakenByALockedDrive) {
   EXPECT_EQ(Next(), 4);
 }
 
-// The reader keeps them, and the table forgets them.
+// The reader keeps them, and the table forgets them. It has refused to remove one.
 TEST_F(Fingers, OfTheOwnerBeforeAResetDontOpenTheDrive) {
   const std::string psid = Macctl("drive " + kDrive)["options"]["psid"].asString();
   Enrol(1);
@@ -201,7 +201,9 @@ TEST_F(Fingers, OfTheOwnerBeforeAResetDontOpenTheDrive) {
   ASSERT_EQ(owner_->Revert(owner_.disk, psid, true), 1);
   EXPECT_EQ(Next(), 4);
   EXPECT_EQ(InReader(), 2u);
+  Macctl("fault drive.scsi " + kDrive + " key=5 asc=0x24 match=B5F00002 skip=1");
   EXPECT_EQ(owner_->SetMasterName(owner_.disk, "Bea", kPassword), 1);
+  EXPECT_EQ(Macctl("show faults").size(), 0u);
   EXPECT_EQ(InReader(), 0u);
 }
 
