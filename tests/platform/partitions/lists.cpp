@@ -170,9 +170,20 @@ TEST(PartitionList, MeasuresFusionAndCoreStorage) {
       ElementsAre("1 disk2s1 Apple APFS Container, 17175674880 at 1048576, scheme 1, complex"));
   EXPECT_THAT(Partitions(5), ElementsAre("1 disk5s1 Apple APFS Core Storage Partition, 8587837440 "
                                          "at 1048576, scheme 1, complex"));
-  ASSERT_EQ(Diskutil({"info", "-plist", "disk6"}).status, 0);
-  Macctl("describe disk6 DAVolumePath none");
-  EXPECT_THAT(Partitions(5), IsEmpty()) << "not mounted: passed over";
+}
+
+// Else its place would be shown as free.
+TEST(PartitionList, HoldsWhatCannotBeMeasured) {
+  TestMachine machine({"usb-nvme", "corestorage"});
+  const Lines container = Partitions(2), coreStorage = Partitions(4);
+  ASSERT_EQ(container.size(), 2);
+  ASSERT_EQ(coreStorage.size(), 1);
+  Macctl("fault program diskutil apfs list status=1 times=always");
+  EXPECT_EQ(Partitions(2), container);
+  for (const char* word : {"DAVolumePath", "DAVolumeKind"}) {
+    Macctl(std::string("describe disk5 ") + word + " none");
+    EXPECT_EQ(Partitions(4), coreStorage) << word;
+  }
 }
 
 TEST(Disk, HasASizeAndAScheme) {
