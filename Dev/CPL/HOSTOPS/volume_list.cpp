@@ -7,6 +7,7 @@
 #include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/CPL/HOSTOPS/listing.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/Foun/texts.h"
 #include "mac/disks.h"
 
@@ -293,16 +294,15 @@ void SetPlace(const mac::io_service_t& partition, CPLVolumeInfo& entry) {
 
 bool CPLDiskImplMac::GetDiskVolumeList(std::vector<CPLVolumeInfo>& volumes, int diskNumber,
                                        bool oneDisk, bool) {
-  const mac::Value disks =
-      DiskUtilityList(__func__, L"physical disks", {"list", "-plist", "physical"});
+  // The list of all disks hangs as long as any of them is dying, or being changed.
+  const std::string which = oneDisk ? DiskName(diskNumber) : "physical";
+  const mac::Value disks = DiskUtilityList(__func__, L"physical disks", {"list", "-plist", which});
   if (!disks.exists()) return false;
 
   for (const mac::Value& disk : disks["WholeDisks"].items()) {
     for (const mac::io_service_t& partition : PartitionsOf(disk.asString())) {
       CPLVolumeInfo entry;
       SetPlace(partition, entry);
-      // Volumes are asked for one by one, which takes its time: not for those of other disks.
-      if (oneDisk && static_cast<int>(entry.diskNumber) != diskNumber) continue;
       if (FillEntry(partition, disk.asString(), oneDisk, entry)) volumes.push_back(entry);
     }
   }
