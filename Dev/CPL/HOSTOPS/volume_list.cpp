@@ -109,18 +109,20 @@ bool _FillOneDiskVolumeInfo(const std::string& name, CPLVolumeInfo& volume,
   }
 
   const std::string mountPoint = description[mac::kDADiskDescriptionVolumePathKey].asString();
-  if (mountPoint.empty()) return false;
   const mac::io_service_t media = mac::DADiskCopyIOMedia(disk);
   if (!media) return failed(L"Failed to get IOMedia entry from IORegistry, volume: ");
-  if (!IsShown(mountPoint, media)) return false;
+  if (!mountPoint.empty() && !IsShown(mountPoint, media)) return false;
 
   const mac::Value info = DiskUtilityList(__func__, L"disk volumes", {"info", "-plist", name});
   if (!info.exists()) return false;
+  // A locked volume can't be mounted before its user has unlocked it.
+  const bool isLocked = info["Encryption"].asBool() && info["Locked"].asBool();
+  if (mountPoint.empty() && !isLocked) return false;
   const std::optional<DriveType> driveType = DriveTypeOf(disk, description, media);
   if (!driveType) return false;
   volume.driveType = *driveType;
   if (info["Encryption"].asBool()) {
-    volume.encryptionStatus = info["Locked"].asBool() ? CPLVOL_LOCKED : CPLVOL_UNLOCKED;
+    volume.encryptionStatus = isLocked ? CPLVOL_LOCKED : CPLVOL_UNLOCKED;
   }
   volume.bsdName = bsdName;
   volume.volumeName = UTF8ToWide(description[mac::kDADiskDescriptionVolumeNameKey].asString());
@@ -183,6 +185,7 @@ bool _FillLVGVolInfo(const std::string& container, CPLVolumeInfo& group,
         CPLVolumeInfo data;
         const bool filled = _FillOneDiskVolumeInfo(source, data, false);
         group.bsdName = filled ? data.bsdName : L"";
+        if (data.encryptionStatus == CPLVOL_LOCKED) group.encryptionStatus = CPLVOL_LOCKED;
       }
     }
   }
@@ -232,6 +235,11 @@ bool _FillAPFSPartitionSchemeInfo(const mac::io_service_t& partition, CPLVolumeI
     if (name.empty() || covered.count(name)) continue;
     if (_FillOneDiskVolumeInfo(name, volume, false)) add(volume);
   }
+  const std::vector<CPLVolumeInfo>& inside = entry.apfsVolumes;
+  const bool isLocked = std::all_of(inside.begin(), inside.end(), [](const CPLVolumeInfo& volume) {
+    return volume.encryptionStatus == CPLVOL_LOCKED;
+  });
+  if (isLocked && !inside.empty()) entry.encryptionStatus = CPLVOL_LOCKED;
   return true;
 }
 

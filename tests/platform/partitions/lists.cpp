@@ -94,6 +94,30 @@ TEST(VolumeList, HoldsTheMountedVolumesOfAllDisks) {
           "external"));
 }
 
+// No system mounts them, and their user has to see what he should unlock.
+TEST(VolumeList, HoldsLockedVolumes) {
+  TestMachine machine({"usb-nvme"});
+  const std::string place = ", place 2 at 210763776 of disk2, external";
+  Lines expected = {"disk3 apfs Container disk3, 6283591681 of 8378122240" + place,
+                    "> disk3s1 apfs Work, 7679945387 of 8378122240" + place,
+                    "> disk3s3 apfs Notes, 7679945387 of 8378122240" + place + ", locked"};
+  Macctl("volume disk3s3 encrypted=1 locked=1");
+  for (const char* volume : {"disk3s2", "disk3s3"}) Diskutil({"unmount", volume});
+  EXPECT_EQ(Volumes(2, true), expected) << "one that is merely unmounted is none";
+
+  Diskutil({"unmount", "disk3s1"});
+  expected.erase(expected.begin() + 1);
+  expected[0] += ", locked";
+  EXPECT_EQ(Volumes(2, true), expected);
+
+  Macctl("volume disk3s3 locked=0");
+  EXPECT_THAT(Volumes(2, true), ElementsAre(testing::Not(testing::HasSubstr("locked"))));
+
+  Macctl("volume disk1s1 encrypted=1 locked=1");
+  EXPECT_THAT(Volumes(0, true)[1], testing::HasSubstr("apfs Mac HD")) << "a volume group";
+  EXPECT_THAT(Volumes(0, true)[1], testing::EndsWith(", locked"));
+}
+
 TEST(VolumeList, OfOneDiskShowsWhatCannotBeMounted) {
   TestMachine machine({"sata"});
   Macctl("describe disk2s3 DAVolumeNetwork true");

@@ -33,10 +33,7 @@ class VolumeList {
   }
 
   const std::vector<Volume>& records() const { return records_; }
-  // As many volumes are locked as there are, or as are listed.
-  bool IsLocked() const {
-    return locked_ != 0 && (locked_ == volumes_.size() || locked_ == records_.size());
-  }
+  bool IsLocked() const { return locked_ != 0 && locked_ == records_.size(); }
 
  private:
   // A container is listed once for each of its volumes, with one more each time.
@@ -64,7 +61,7 @@ class VolumeList {
   }
 
   void SetSizeOfPartition(Volume& record) {
-    if (partitions_.empty()) disk_.GetDiskPartitionList(partitions_, diskNumber_, true);
+    if (partitions_.empty()) disk_.GetDiskPartitionList(partitions_, diskNumber_, false);
     for (const CPLPartitionInfo& partition : partitions_) {
       if (partition.partitionNumber != record.partitionNum) continue;
       record.totalSpace = partition.partitionSize;

@@ -44,15 +44,26 @@ TEST_F(BackupFeature, DescribesDrivesWithTheirVolumes) {
   EXPECT_EQ(drive["VOL_CNT"], 3);
   EXPECT_EQ(drive["IS_DISK_LOCKED"], false);
 
-  // Locked volumes are listed, too.
-  for (const char* name : {"Work", "Vault", "Notes"}) {
-    Macctl("volume " + Volume(name).path + " encrypted=1 locked=1");
+  // Locked volumes are listed, too. They aren't mounted.
+  for (const std::string name : {"Work", "Vault", "Notes"}) {
+    const std::string volume = Volume(name).path;
+    Macctl("volume " + volume + " encrypted=1 locked=1");
+    Diskutil({"unmount", volume});
+    Send(1, command);
+    drive = Says(1)["DISK_INFO"]["TARGET_VOL_INFO_LIST"];
+    EXPECT_EQ(drive["VOL_CNT"], 3);
+    EXPECT_EQ(drive["IS_DISK_LOCKED"], name == "Notes") << name;
   }
-  Send(1, command);
-  drive = Says(1)["DISK_INFO"]["TARGET_VOL_INFO_LIST"];
-  EXPECT_EQ(drive["VOL_CNT"], 3);
-  EXPECT_EQ(drive["IS_DISK_LOCKED"], true);
   EXPECT_EQ(drive["VOL_INFO_LIST"][0]["APFS_VOL_LIST"][0]["IS_VOL_ENCRYPTED"], true);
+
+  // Nor does an administrator have to read a partition table for it.
+  Diskutil({"partitionDisk", DiskOf("usb-nvme"), "MBR", "apfs", "Safe", "1073741824b"});
+  const std::string safe = DeviceOfVolume("Safe");
+  Macctl("volume " + safe + " encrypted=1 locked=1");
+  Diskutil({"unmount", safe});
+  Send(1, command);
+  EXPECT_EQ(Says(1)["DISK_INFO"]["TARGET_VOL_INFO_LIST"]["IS_DISK_LOCKED"], true);
+  EXPECT_EQ(Macctl("show prompts").size(), 0);
 
   // The drives from which folders can be chosen.
   command["BR_DISK_INDEX"] = NumberOf("sata");
