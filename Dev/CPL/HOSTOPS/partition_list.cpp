@@ -190,11 +190,14 @@ bool CPLDiskImplMac::GetDiskPartitionList(std::vector<CPLPartitionInfo>& partiti
     TP_LOG_AS("GetDiskPartitionList", kDiskModule, Failure, text << name);
     return false;
   };
-  const std::optional<WholeDisk> whole = OpenWholeDisk(name, __func__);
+  std::optional<WholeDisk> whole = OpenWholeDisk(name, __func__);
+  PartitionNames names{readMBR, false, {}};
+  if (readMBR && whole && whole->scheme == kMBR) {
+    names.read = _CheckAuthorization(diskNumber, names.data);
+    whole = OpenWholeDisk(name, __func__);  // he may have been asked for a day
+  }
   if (!whole) return false;
   const bool known = whole->scheme != kOther && whole->scheme != kNone;
-  PartitionNames names{readMBR, false, {}};
-  if (readMBR && whole->scheme == kMBR) names.read = _CheckAuthorization(diskNumber, names.data);
 
   const mac::io_service_t media = mac::DADiskCopyIOMedia(whole->disk);
   if (!media) return failed(L"Failed to copy IOMedia object, bsdName: ");
