@@ -6,6 +6,7 @@
 #include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/json_utility.h"
+#include "Dev/ZOR/ZORCommon/portable_ssd.h"
 
 namespace {
 
@@ -123,6 +124,7 @@ bool BACKUPFEAT::SetBasicDeviceInfo(unsigned diskIndex, Drive& drive) {
   const VolumeList volumes(*disk, static_cast<int>(*number));
   drive.volInfoList = volumes.records();
   drive.volCnt = static_cast<uint32_t>(drive.volInfoList.size());
-  drive.isDiskLocked = volumes.IsLocked();
+  drive.isDiskLocked =
+      volumes.IsLocked() || record->GetRiraMode() == ISIL_PortableSSD::eMode_Locked;
   return true;
 }

@@ -84,6 +84,16 @@ TEST_F(BackupFeature, DescribesDrivesWithTheirVolumes) {
   EXPECT_EQ(none["DISK_INFO"]["TARGET_VOL_INFO_LIST"]["DISK_INDEX"], 255);
 }
 
+TEST_F(BackupFeature, CallsAPortableDriveLockedThatWaitsForItsPassword) {
+  Macctl("drive usb-nvme mode=4 password=secret");
+  modules->ScanDevices(false);
+  Json::Value command;
+  command["BR_DISK_INDEX"] = NumberOf("usb-nvme");
+  command["BR_OPR_TYPE"] = 6;
+  Send(1, command);
+  EXPECT_EQ(Says(1)["DISK_INFO"]["TARGET_VOL_INFO_LIST"]["IS_DISK_LOCKED"], true);
+}
+
 TEST_F(BackupFeature, TellsWhatABackupWouldCopyNow) {
   const fs::path folder = MountPoint("Work") / "pictures";
   Write(folder / "a.jpg", "four");
