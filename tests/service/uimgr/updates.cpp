@@ -159,7 +159,7 @@ TEST(Updates, NothingIsWrittenWhileTheMacGoesDown) {
   EXPECT_FALSE(mayWrite());
 }
 
-// The service has 20 s to end.
+// The service has 200 s to end.
 TEST(Updates, NothingNewIsWrittenWhileTheServiceEnds) {
   Neighbourhood at;
   DriveWrites& writes = at.manager->state.driveWrites;
