@@ -79,7 +79,7 @@ struct UIMgrState {
   std::vector<std::wstring> notices;  // the server's
   std::string funcLinks;              // as a JSON array
   std::set<std::string> arrivals;     // portable drives that came later, by serial number
-  std::set<std::string> updated;      // device paths that portable drives had when updated
+  std::set<std::string> updated;      // device paths that drives had when updated
   std::string language;
   std::wstring appCrashMessage;
 
