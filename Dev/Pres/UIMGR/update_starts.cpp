@@ -54,6 +54,7 @@ void UpdateStarts::OnResult() {
 }
 
 void UpdateStarts::UpdateTalveron() {
+  state_.talveronUpdateCancelled = false;
   Start(__func__, "application", [this] { updateWorker_.UpdateTalveronThread(); });
 }
 
