@@ -87,6 +87,6 @@ void Stops::StopFilefetcherIfRunning() {
   const auto system = PlatformObject<ICPLSystem>(
       state.hostOps, __func__, L"CPL Manager failed to create ICPLSystem instance");
   if (!system) return;
-  manager_.updates.downloads().GiveUp();
+  manager_.updates.downloads().GiveUp(isDownloading ? kImageDownload : kInstallerDownload);
   system->ForceKillFilefetcher();
 }
