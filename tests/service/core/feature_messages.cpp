@@ -231,6 +231,32 @@ TEST(DriveAcceleration, IsSwitchedOffBeforeItsModuleIsReplaced) {
   }
 }
 
+// It may take an hour. Who looks for a newer module meanwhile would discard the download.
+TEST(DriveAcceleration, NobodyWaitsForItsUpdate) {
+  RunningService running;
+  ASSERT_TRUE(running.service.Start());
+  MockUIManager& uiManager = running.uiManager;
+  std::promise<void> reset, checked, served;
+  ON_CALL(uiManager, GetFeatureList).WillByDefault(SetArgReferee<0>(Offer()));
+  EXPECT_CALL(uiManager.listener, DownloadVardenUpdate(_, _, false)).Times(0);
+  EXPECT_CALL(uiManager.listener, DownloadVardenUpdate(_, _, true)).WillOnce([&](auto...) {
+    served.get_future().wait();
+    return false;
+  });
+  EXPECT_CALL(uiManager, OnRequest_SAreaDownload).WillOnce([&](auto&&...) { reset.set_value(); });
+  EXPECT_CALL(uiManager, SendP2FMessage(StrEq(kOptimisation), StrEq("{\"PO_CMD_TYPE\":17}\n")))
+      .WillOnce([&](auto...) {
+        checked.set_value();
+        return 1;
+      });
+  running.service.VardenUpdate();
+  Request(R"("cmd":"checkAndUpdateVarden","sn":"SN")", kOptimisation);
+  Request(R"("cmd":"RequestToDownload_SArea","PR_DISK_INDEX":5)");
+  checked.get_future().wait();
+  reset.get_future().wait();
+  served.set_value();
+}
+
 TEST(DriveAcceleration, TheOptimisationGoesOnAfterEachCheck) {
   RunningService running;
   ASSERT_TRUE(running.service.Start());

@@ -27,6 +27,9 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
 
   const char* GetRespGUID() override { return BRCommon::GetGUID(); }
   void InjectHOSTOPSObjToBL() override;
+  int RequestToCompleteJobToFEATPOLICY() override {  // 2 also during a run
+    return runs_.IsAtRest() ? Feature::RequestToCompleteJobToFEATPOLICY() : 2;
+  }
 
  private:
   using Error = BRFeatMsg::Error;

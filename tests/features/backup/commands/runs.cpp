@@ -63,3 +63,13 @@ TEST_F(BackupFeature, VolumeThatTakesNoBackupIsToldAndKeepsNoOtherFromIts) {
   EXPECT_TRUE(
       std::any_of(copies, {}, [](const auto& copy) { return copy.path().filename() == "a.txt"; }));
 }
+
+// Its user would hear that he has stopped it.
+TEST_F(BackupFeature, IsNotCutOffByAnUpdateOfItsModule) {
+  const fs::path folder = MountPoint("Store") / "texts";
+  Write(folder / "a.txt", "text");
+  whileCopying = [&] { Unload(2); };
+  Send(4, Chosen("usb-nvme", Volume("Work"), {{folder, "", ""}}));
+  EXPECT_EQ(Says(5)["ERR_TYPE"], 0);
+  Unload();
+}

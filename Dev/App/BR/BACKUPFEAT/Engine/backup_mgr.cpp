@@ -32,6 +32,12 @@ void BackupMgr::Queue(std::function<void(StopFlag&)> run) {
   stopFlags_.push_back(stop);
 }
 
+bool BackupMgr::IsAtRest() {
+  std::lock_guard lock(mutex_);
+  return std::all_of(stopFlags_.begin(), stopFlags_.end(),
+                     [](const auto& flag) { return flag.expired(); });
+}
+
 void BackupMgr::Stop() {
   std::lock_guard lock(mutex_);
   for (const std::weak_ptr<StopFlag>& flag : stopFlags_) {

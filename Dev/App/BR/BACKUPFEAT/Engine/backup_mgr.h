@@ -74,6 +74,7 @@ class BackupMgr {
 
   // Ends the run that works and all that wait. Returns at once; any thread may call.
   void Stop();
+  bool IsAtRest();  // none works or waits
 
  private:
   using StopFlag = std::atomic<bool>;
