@@ -61,6 +61,7 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
   Error GetBackupPref(const BRPresMsg& request, BRFeatMsg& answer);
   bool Schedule(const std::string& serialNumber, const DeviceBackupInfo& backup);
   void ScheduleOrdered(const std::string& serialNumber, const DeviceBackupInfo& backup);
+  void EnterLostSchedules();
   bool EndAutoBackup(const std::string& serialNumber);
   void OnAutoBackupDueCallback(const BKPScheduler::Drives& due);
   void ResetAutoBackupStatusInSVC(const std::string& serialNumber);

@@ -85,6 +85,14 @@ void BACKUPFEAT::ScheduleOrdered(const std::string& serialNumber, const DeviceBa
   if (isStored) scheduler_.DeregisterDevice(serialNumber);  // else the old schedule still holds
 }
 
+// What a drive's settings say holds, also when "BKPInfo" has lost it.
+void BACKUPFEAT::EnterLostSchedules() {
+  for (const auto& [serialNumber, backup] : prefs_.AutomaticBackups()) {
+    if (schedule_.ReadAutoBackupDetails().count(serialNumber)) continue;
+    schedule_.WriteAutoBackupDetails(serialNumber, backup.frequency, false, backup.recentBkpTime);
+  }
+}
+
 bool BACKUPFEAT::EndAutoBackup(const std::string& serialNumber) {
   scheduler_.DeregisterDevice(serialNumber);
   if (!schedule_.IsThere() || schedule_.RemoveAutoBackupInfoFromFile(serialNumber)) return true;

@@ -173,6 +173,19 @@ TEST_F(BackupSettings, OrderedBackupIsDueOnceItsRunHasMadeNone) {
   EXPECT_EQ(Scheduled(), "1 due");
 }
 
+TEST_F(BackupSettings, ScheduleThatWasLostComesBackWithTheFeature) {
+  Write(folder / "a.txt", "text");
+  Send(5, Chosen("sata", Volume("Store"), {{folder, "", ""}}));
+  EXPECT_EQ(Says(6)["ERR_TYPE"], 0);
+  for (const char* scheduled : {"1", "none"}) {
+    BackupInfoFile(L"test").RemoveAutoBackupInfoFromFile(SerialOf("sata"));
+    Unload();
+    Load();
+    EXPECT_EQ(Scheduled(), scheduled);
+    ASSERT_EQ(Apply(BACKUP_METHOD_UNSET, BACKUP_FREQUENCY_WEEKLY), 0) << "from then on none";
+  }
+}
+
 TEST_F(BackupSettings, ScheduleThatCannotBeStoredIsTold) {
   Write(folder / "a.txt", "text");
   fs::create_directories(UserDataFolder() / "BR/BKPInfo");

@@ -202,6 +202,25 @@ void BRPrefMgr::RemoveCurrentTargetFolderInfo(const std::string& serialNumber,
   });
 }
 
+std::map<std::string, DeviceBackupInfo> BRPrefMgr::AutomaticBackups() const {
+  std::map<std::string, DeviceBackupInfo> drives;
+  AtBoundary(kModule, __func__, [&] {
+    const fs::path file = GetPrefFilePath();
+    const std::optional<std::string> text = fs::exists(file) ? ReadPrefFile(file) : std::nullopt;
+    const std::optional<Json::Value> root = text ? Parsed(*text) : std::nullopt;
+    if (!root) return;
+    for (const std::string& serialNumber : root->getMemberNames()) {
+      const Json::Value& drive = (*root)[serialNumber];
+      const DeviceBackupInfo schedule = ScheduleOf(drive);
+      const bool isAutomatic = drive["METHOD"].asInt() == BACKUP_METHOD_AUTO;
+      if (isAutomatic && schedule.frequency != BACKUP_FREQUENCY_NONE) {
+        drives[serialNumber] = schedule;
+      }
+    }
+  });
+  return drives;
+}
+
 std::vector<std::string> BRPrefMgr::GetValidTargetVol(const std::string& serialNumber) const {
   using Volumes = std::vector<std::string>;
   return OfDrive<Volumes>(__func__, serialNumber, {}, {}, [](const Json::Value& drive) {

@@ -12,6 +12,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -51,7 +52,11 @@ class BRPrefMgr {
   // stays.
   void RemoveCurrentTargetFolderInfo(const std::string& serialNumber, eBACKUP_METHOD method) const;
 
-  // The UUIDs of the drive's volumes that have taken backups.
+  // The drives whose settings ask for automatic backups, by their serial numbers.
+  std::map<std::string, DeviceBackupInfo> AutomaticBackups() const;
+
+  // The UUIDs of the drive's volumes for which something was chosen. Others may have taken backups,
+  // too, each ordered for once alone.
   std::vector<std::string> GetValidTargetVol(const std::string& serialNumber) const;
 
   // The folders that can be restored from a volume, with both paths and nothing else.
