@@ -77,6 +77,8 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
   // drive_records.cpp. A drive that isn't there has neither number nor record.
   std::optional<unsigned> DriveNumber(unsigned diskIndex);
   std::optional<std::string> SerialNumber(unsigned diskIndex);
+  bool HasVolume(unsigned diskIndex, const std::string& device);
+  bool FindVolume(ICPLDisk& disk, unsigned diskIndex, PATH_INFO& volume);
   std::vector<unsigned> OtherDrives(const std::vector<unsigned>& diskIndexes);
 
   // For runs.

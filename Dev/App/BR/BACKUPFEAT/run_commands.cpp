@@ -18,14 +18,16 @@ BRFeatMsg::Error BACKUPFEAT::DoBackup(const BRPresMsg& request, BRFeatMsg& answe
   const bool areWhole = std::all_of(folders.begin(), folders.end(), [](const PATH_INFO& folder) {
     return IsWholePath(folder.path);
   });
-  std::optional<BackupTarget> target = FindTarget(*disk, pref.backupInfo.targetVolInfo);
-  if (!areWhole || !target) return BRFeatMsg::kFailed;
+  PATH_INFO& volume = pref.backupInfo.targetVolInfo;
+  if (!areWhole || !FindVolume(*disk, request.diskIndex, volume)) return BRFeatMsg::kFailed;
+  std::optional<BackupTarget> target = FindTarget(*disk, volume);
+  if (!target) return BRFeatMsg::kFailed;
   if (!MakeBackupRoot(*target)) {
     TP_LOG(kModule, Failure, "Failed to create orvenda backup directory, error: " << errno);
     return BRFeatMsg::kFailed;
   }
-  pref.backupInfo.targetVolInfo.path = target->device;
-  pref.backupInfo.targetVolInfo.volGuid = target->volumeGuid;
+  volume.path = target->device;
+  volume.volGuid = target->volumeGuid;
   UpdateSourceVolumeGUID(*disk, pref.backupInfo.backupFolderInfo);
   // Now, not when the run's turn comes: the user may have chosen anew by then.
   unsigned parts = BRPrefMgr::kCurrentTarget;

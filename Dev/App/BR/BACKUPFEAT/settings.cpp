@@ -14,7 +14,11 @@ BRFeatMsg::Error BACKUPFEAT::ApplyBkpSettingsChangeInPref(const BRPresMsg& reque
   const Owned<ICPLDisk> disk = DiskObject(Platform());
   Pref pref = request.backupPref;
   PATH_INFO& target = pref.backupInfo.targetVolInfo;
-  disk->GetVolumeGUIDFromDriveLetter(target.path, target.volGuid);
+  const bool isAutomatic = pref.method == BACKUP_METHOD_AUTO;
+  if (!FindVolume(*disk, request.diskIndex, target)) {
+    if (isAutomatic) return BRFeatMsg::kFailed;
+    target = {};  // who wants no automatic backups needs none
+  }
   UpdateSourceVolumeGUID(*disk, pref.backupInfo.backupFolderInfo);
 
   const auto backup = prefs_.UpdatePrefFile(pref, target.volGuid, *serialNumber,
@@ -23,7 +27,6 @@ BRFeatMsg::Error BACKUPFEAT::ApplyBkpSettingsChangeInPref(const BRPresMsg& reque
     TP_LOG(kModule, Failure, "Failed to update backup preference file");
     return BRFeatMsg::kSettingsNotStored;
   }
-  const bool isAutomatic = pref.method == BACKUP_METHOD_AUTO;
   if (!(isAutomatic ? Schedule(*serialNumber, *backup) : EndAutoBackup(*serialNumber))) {
     return BRFeatMsg::kScheduleNotStored;
   }
