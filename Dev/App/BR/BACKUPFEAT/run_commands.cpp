@@ -86,11 +86,18 @@ bool BACKUPFEAT::MakeRestoreList(unsigned diskIndex, unsigned restoreDiskIndex, 
   return restore.ValidateAndGetRestoreInformation(folders, backups, restored, otherVolumes);
 }
 
-// The drive with the backups is named by its number.
+// The drive with the backups is the one on which the listed copies lie. Its number may be another
+// one since the list was made.
 BRFeatMsg::Error BACKUPFEAT::DoRestore(const BRPresMsg& request, BRFeatMsg&) {
+  std::string device;
+  if (!request.restoreInfoList.empty()) {
+    const PATH_INFO& copies = request.restoreInfoList.front().targetPathInfo;
+    DiskObject(Platform())->GetBSDName(copies.volGuid, device);
+  }
   const std::vector<unsigned> drives = host_->GetDIM()->GetArrangedDiskIndex();
   const auto backups = std::find_if(drives.begin(), drives.end(), [&](unsigned diskIndex) {
-    return DriveNumber(diskIndex) == request.phyDriveNumber;
+    return device.empty() ? DriveNumber(diskIndex) == request.phyDriveNumber
+                          : HasVolume(diskIndex, device);
   });
   if (backups == drives.end() || !DriveNumber(request.restoreDiskIndex)) {
     return BRFeatMsg::kRestoreOffline;

@@ -88,4 +88,15 @@ TEST_F(BackupFeature, AVolumeIsFoundByWhicheverOfItsNamesIsStillOfTheOrderedDriv
     Send(command, Chosen("sata", work, folders));
     EXPECT_EQ(Says(answer)["ERR_TYPE"], 2) << command;
   }
+
+  Json::Value restore;
+  restore["BR_DISK_INDEX"] = NumberOf("sata");
+  restore["RESTORE_DISK_INDEX"] = NumberOf("usb-nvme");
+  Send(10, restore);
+  restore["RESTORE_INFO"] = Says(15)["RESTORE_INFO"];
+  restore["PHYSICAL_DRIVE_NUMBER"] = std::stoi(DiskOf("usb-nvme").substr(4));
+  fs::remove(file);
+  Send(11, restore);
+  EXPECT_EQ(Says(17)["ERR_TYPE"], 0);
+  EXPECT_TRUE(fs::exists(file));
 }
