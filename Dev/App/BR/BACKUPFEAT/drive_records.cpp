@@ -30,10 +30,11 @@ void FillTargetDiskOneVolInfo(Volume& record, const CPLVolumeInfo& volume) {
 class VolumeList {
  public:
   VolumeList(ICPLDisk& disk, int diskNumber) : disk_(disk), diskNumber_(diskNumber) {
-    disk_.GetDiskVolumeList(volumes_, diskNumber, true, false);
+    isRead_ = disk_.GetDiskVolumeList(volumes_, diskNumber, true, false);
     for (const CPLVolumeInfo& volume : volumes_) Add(volume);
   }
 
+  bool IsRead() const { return isRead_; }
   const std::vector<Volume>& records() const { return records_; }
   // As many volumes are locked as there are, or as are listed.
   bool IsLocked() const {
@@ -80,6 +81,7 @@ class VolumeList {
   std::vector<CPLPartitionInfo> partitions_;
   std::vector<Volume> records_;
   size_t locked_ = 0;
+  bool isRead_;
 };
 
 }  // namespace
@@ -152,6 +154,7 @@ bool BACKUPFEAT::SetBasicDeviceInfo(unsigned diskIndex, Drive& drive) {
   drive.capacity = size;
 
   const VolumeList volumes(*disk, static_cast<int>(*number));
+  drive.areVolumesRead = volumes.IsRead();
   drive.volInfoList = volumes.records();
   drive.volCnt = static_cast<uint32_t>(drive.volInfoList.size());
   drive.isDiskLocked = volumes.IsLocked();

@@ -69,7 +69,7 @@ BRFeatMsg::Error BACKUPFEAT::GetRestoreList(const BRPresMsg& request, BRFeatMsg&
 bool BACKUPFEAT::MakeRestoreList(unsigned diskIndex, unsigned restoreDiskIndex, RestoreMgr& restore,
                                  std::vector<BRCommon::RESTORE_INFO>& folders) {
   Drive backups, restored;
-  if (!SetBasicDeviceInfo(diskIndex, backups)) return false;
+  if (!SetBasicDeviceInfo(diskIndex, backups) || !backups.areVolumesRead) return false;
   if (!SetBasicDeviceInfo(restoreDiskIndex, restored)) return false;
   for (const std::string& volume : restore.GetVolumeGUIDs(backups.volInfoList)) {
     const auto onVolume = restore.FoldersOn(backups.serialNum, volume);

@@ -100,3 +100,14 @@ TEST_F(BackupFeature, AVolumeIsFoundByWhicheverOfItsNamesIsStillOfTheOrderedDriv
   EXPECT_EQ(Says(17)["ERR_TYPE"], 0);
   EXPECT_TRUE(fs::exists(file));
 }
+
+TEST_F(BackupFeature, ARestoreListIsOnlyEmptyWhenTheVolumesOfTheDriveAreKnown) {
+  Json::Value drives;
+  drives["BR_DISK_INDEX"] = NumberOf("sata");
+  drives["RESTORE_DISK_INDEX"] = NumberOf("usb-nvme");
+  Send(10, drives);
+  EXPECT_EQ(Says(15)["ERR_TYPE"], 0);
+  Macctl("fault program diskutil status=1 times=always");
+  Send(10, drives);
+  EXPECT_EQ(Says(15)["ERR_TYPE"], 2);
+}
