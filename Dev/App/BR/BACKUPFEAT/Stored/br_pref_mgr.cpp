@@ -121,10 +121,8 @@ bool ChangeRestoreList(const char* operation, const std::string& serialNumber,
   });
 }
 
-void StampNow(Json::Value& drive) {
-  using std::chrono::seconds;
-  const auto now = std::chrono::duration_cast<seconds>(mac::Now().time_since_epoch());
-  drive["RECENT_BKP_TIME"] = Json::UInt64(now.count());
+uint64_t Now() {
+  return std::chrono::duration_cast<std::chrono::seconds>(mac::Now().time_since_epoch()).count();
 }
 
 // The frequency stays stored when the user wants no automatic backup any more.
@@ -165,9 +163,9 @@ std::optional<DeviceBackupInfo> BRPrefMgr::UpdatePrefFile(const BRCommon::BACKUP
       drive["FREQUENCY"] = schedules ? pref.frequency : BACKUP_FREQUENCY_NONE;
     }
     if (parts & kCurrentTarget) drive["CURRENT_TARGET"] = volume;
-    if (parts & kBackupTime) StampNow(drive);
     drive["VOLUMES"][volume]["BACKUP_INFO"] = pref.backupInfo.MakeJson();
     schedule = ScheduleOf(drive);
+    if (parts & kBackupTime) schedule.recentBkpTime = Now();
   });
   if (!isStored) return std::nullopt;
   return schedule;
@@ -183,8 +181,9 @@ std::optional<DeviceBackupInfo> BRPrefMgr::UpdateRecentBkpTime(const std::string
                                                                bool isBackedUp) const {
   DeviceBackupInfo schedule;
   const bool isStored = Change(__func__, serialNumber, [&](Json::Value& drive) {
-    if (isBackedUp || ScheduleOf(drive).frequency != BACKUP_FREQUENCY_NONE) StampNow(drive);
+    if (isBackedUp) drive["RECENT_BKP_TIME"] = Json::UInt64(Now());
     schedule = ScheduleOf(drive);
+    if (schedule.frequency != BACKUP_FREQUENCY_NONE) schedule.recentBkpTime = Now();
   });
   if (!isStored) return std::nullopt;
   return schedule;
