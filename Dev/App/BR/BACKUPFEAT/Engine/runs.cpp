@@ -75,7 +75,7 @@ Error BackupRun::BackUp() {
   for (const BRCommon::BACKUP_PREF& pref : order_.prefs) {
     auto volume =
         std::make_unique<VolumeBackup>(feature_.Platform(), order_.serialNumber, progress_);
-    const Error error = volume->Find(pref.backupInfo);
+    const Error error = volume->Find(pref.backupInfo, order_.seen);
     if (error == BRFeatMsg::kNoSpaceLeft) progress_.End(error);
     volumes.emplace_back(std::move(volume), error);
   }
