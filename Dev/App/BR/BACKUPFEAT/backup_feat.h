@@ -60,6 +60,10 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
   Error GetVolBookmark(const BRPresMsg& request, BRFeatMsg& answer);
   Error GetBackupPref(const BRPresMsg& request, BRFeatMsg& answer);
   bool Schedule(const std::string& serialNumber, const DeviceBackupInfo& backup);
+  bool IsBesideSchedule(const BRPresMsg& request, const std::string& serialNumber);
+  bool AddsToSchedule(ICPLDisk& disk, const std::string& serialNumber, Pref& order);
+  bool HasAllOfSchedule(ICPLDisk& disk, const std::string& serialNumber, const Pref& order);
+  bool StoreOrdered(const std::string& serialNumber, const Pref& order, bool isByHand);
   void ScheduleOrdered(const std::string& serialNumber, const DeviceBackupInfo& backup);
   void EnterLostSchedules();
   bool EndAutoBackup(const std::string& serialNumber);

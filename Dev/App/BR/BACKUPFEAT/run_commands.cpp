@@ -30,16 +30,19 @@ BRFeatMsg::Error BACKUPFEAT::DoBackup(const BRPresMsg& request, BRFeatMsg& answe
   volume.volGuid = target->volumeGuid;
   UpdateSourceVolumeGUID(*disk, pref.backupInfo.backupFolderInfo);
   // Now, not when the run's turn comes: the user may have chosen anew by then.
-  unsigned parts = BRPrefMgr::kCurrentTarget;
-  if (answer.respType == BRFeatMsg::BR_RESP_BACKUP) parts |= BRPrefMgr::kByHand;
-  const auto backup = prefs_.UpdatePrefFile(pref, target->volumeGuid, *serialNumber, parts);
-  if (!backup) TP_LOG(kModule, Failure, "Failed to update backup preference file");
-  if (backup) ScheduleOrdered(*serialNumber, *backup);
-  pref.recentBkpTime = backup ? backup->recentBkpTime : 0;
+  const bool isBeside = IsBesideSchedule(request, *serialNumber);
+  Pref choice = pref;
+  const bool isStored =
+      (isBeside && !AddsToSchedule(*disk, *serialNumber, choice)) ||
+      StoreOrdered(*serialNumber, choice, answer.respType == BRFeatMsg::BR_RESP_BACKUP);
+  const bool isLast = !isBeside || HasAllOfSchedule(*disk, *serialNumber, pref);
+  Pref known;
+  prefs_.GetBackupPref(*serialNumber, "", known);
+  pref.recentBkpTime = known.recentBkpTime;
 
-  ResetAutoBackupStatusInSVC(*serialNumber);
+  if (isLast) ResetAutoBackupStatusInSVC(*serialNumber);
   runs_.Start(
-      BackupOrder{answer.respType, request.diskIndex, *serialNumber, {pref}, backup.has_value()});
+      BackupOrder{answer.respType, request.diskIndex, *serialNumber, {pref}, isStored, isLast});
   answer.respType = BRFeatMsg::BR_RESP_BACKUP_STARTED;
   return BRFeatMsg::kDone;
 }

@@ -111,8 +111,9 @@ void BackupRun::NoteSuccess() {
     TP_LOG_AS("PerformBackupThread", kModule, Failure,
               "Failed to update recent backup time for auto backup");
   }
-  const bool isScheduled = backup && feature_.ScheduleNextBackup(order_.serialNumber, *backup);
-  if (!isScheduled || !order_.isChoiceStored) progress_.FileLeftOut();
+  const bool isNoted =
+      backup && (!order_.isScheduled || feature_.ScheduleNextBackup(order_.serialNumber, *backup));
+  if (!isNoted || !order_.isChoiceStored) progress_.FileLeftOut();
   answer_.backupPref.recentBkpTime = backup ? backup->recentBkpTime : 0;
   progress_.Finish();
 }

@@ -140,10 +140,10 @@ BRPrefMgr::Found BRPrefMgr::GetBackupPref(const std::string& serialNumber,
                                           BRCommon::BACKUP_PREF& pref) const {
   const auto read = [&](const Json::Value& drive) {
     const std::string key = volume.empty() ? drive["CURRENT_TARGET"].asString() : volume;
-    const Json::Value& stored = drive["VOLUMES"][key];
+    const Json::Value& stored = drive["VOLUMES"][key]["BACKUP_INFO"];
     if (stored.isNull()) return kNothing;
     Json::Value json = drive;
-    json["BACKUP_INFO"] = stored["BACKUP_INFO"];
+    json["BACKUP_INFO"] = stored;
     pref.SetJson(json);
     if (pref.method == BACKUP_METHOD_NONE) pref.backupInfo.targetVolInfo = {};
     return kPref;
@@ -195,6 +195,7 @@ void BRPrefMgr::RemoveCurrentTargetFolderInfo(const std::string& serialNumber,
     if (drive.isNull()) return;
     drive["METHOD"] = method;
     for (Json::Value& volume : drive["VOLUMES"]) {
+      if (!volume.isMember("BACKUP_INFO")) continue;
       Json::Value& folders = volume["BACKUP_INFO"]["BACKUP_FOLDER_INFO"];
       folders = BRCommon::BACKUP_FOLDER_INFO{{MIME_ALL}, {}}.MakeJson();
     }
@@ -223,7 +224,11 @@ std::map<std::string, DeviceBackupInfo> BRPrefMgr::AutomaticBackups() const {
 std::vector<std::string> BRPrefMgr::GetValidTargetVol(const std::string& serialNumber) const {
   using Volumes = std::vector<std::string>;
   return OfDrive<Volumes>(__func__, serialNumber, {}, {}, [](const Json::Value& drive) {
-    return drive["VOLUMES"].getMemberNames();
+    Volumes volumes;
+    for (const std::string& volume : drive["VOLUMES"].getMemberNames()) {
+      if (drive["VOLUMES"][volume].isMember("BACKUP_INFO")) volumes.push_back(volume);
+    }
+    return volumes;
   });
 }
 
