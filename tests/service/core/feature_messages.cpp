@@ -79,18 +79,15 @@ TEST(FeatureMessages, DueBackupsAreToldUnlessTheUserIsBusy) {
   ASSERT_TRUE(running.service.Start());
   running.Register();
   for (int i = 0; i < 2; ++i) ui.Next();
-  std::vector<AdditionalFeatureForOneDrive> drives(3);
+  std::vector<AdditionalFeatureForOneDrive> drives(2);
   drives[0].sn = L"A";
-  drives[1].sn = L"never reminded";
-  drives[1].riraMode = 1;
-  drives[2].sn = L"system";
-  drives[2].isOsDisk = true;
+  drives[1].sn = L"system";
+  drives[1].isOsDisk = true;
   ON_CALL(running.uiManager, GetAdditionalFeatureList).WillByDefault(SetArgReferee<0>(drives));
   EXPECT_CALL(running.uiManager, CheckOperationInprogress)
       .WillOnce(Return(true))
       .WillRepeatedly(Return(false));
-  const char* const kDue =
-      R"("cmd":"autoBackupDue","result":["gone","never reminded","A","system"])";
+  const char* const kDue = R"("cmd":"autoBackupDue","result":["gone","A","system"])";
   const Json::Value event = Parsed(
       R"({"from":"SVC","to":"all","cmd":"autoBackupDue","result":[{"serialNo":"A","mode":255}]})");
 

@@ -15,6 +15,12 @@ BackupMgr::~BackupMgr() {
 }
 
 void BackupMgr::Start(BackupOrder order) {
+  for (const BRCommon::BACKUP_PREF& pref : order.prefs) {
+    for (const PATH_INFO& folder : pref.backupInfo.backupFolderInfo.srcFolderList) {
+      std::error_code unreadable;
+      if (ghc::filesystem::exists(folder.path, unreadable)) order.seen.insert(folder.path);
+    }
+  }
   Queue([this, order = std::move(order)](StopFlag& stop) { RunBackup(feature_, order, stop); });
 }
 
