@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/unfinished_file.h"
@@ -36,6 +37,38 @@ bool KeepsLocalTime(const fs::path& folder) {
   mac::StatFs volume;
   return mac::statfs(folder, volume) &&
          (volume.f_fstypename == "msdos" || volume.f_fstypename == "exfat");
+}
+
+// A file system may list a name in another form than the one that it was given, but finds the file
+// by either. So a copy takes the name under which its original is listed. The number of an original
+// alone doesn't tell which one it is: links share it, and so may all empty files.
+void TakeNamesOfOriginals(FolderContainer& copies, const fs::path& copied,
+                          const FolderContainer& originals, const fs::path& original) {
+  std::multimap<ino_t, std::string> unpaired;
+  for (const auto& [name, file] : originals.files) {
+    if (!copies.files.count(name)) unpaired.emplace(file.number, name);
+  }
+  if (unpaired.empty()) return;
+  const Folder from = OpenFolder(Tree::kCopies, copied),
+               to = OpenFolder(Tree::kOriginals, original);
+  std::vector<decltype(copies.files)::node_type> paired;
+  for (auto next = copies.files.begin(); from && to && next != copies.files.end();) {
+    const auto copy = next++;
+    struct stat state;
+    if (originals.files.count(copy->first) || !StateOf(Tree::kOriginals, to, copy->first, state)) {
+      continue;
+    }
+    const auto [first, end] = unpaired.equal_range(state.st_ino);
+    const auto name = std::find_if(first, end, [&](const auto& listed) {
+      return StateOf(Tree::kCopies, from, listed.second, state) &&
+             state.st_ino == copy->second.number;
+    });
+    if (name == end) continue;
+    paired.push_back(copies.files.extract(copy));
+    paired.back().key() = name->second;
+    unpaired.erase(name);
+  }
+  for (auto& copy : paired) copies.files.insert(std::move(copy));
 }
 
 }  // namespace
@@ -139,12 +172,13 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
                                bool hasCounterpart, unsigned depth) {
   if (search.ended || stop_) return;
   bool isThere = false;
-  const FolderContainer entries = Entries(tree_, folder, isThere);
+  FolderContainer entries = Entries(tree_, folder, isThere);
   NoteUnreadable(entries.unreadable, counterpart);
   if (!isThere && entries.unreadable == 0) missesFolders_ = true;
   if (!isThere) return;
   const FolderContainer others =
       hasCounterpart ? Entries(Other(tree_), counterpart, hasCounterpart) : FolderContainer();
+  if (tree_ == Tree::kCopies) TakeNamesOfOriginals(entries, folder, others, counterpart);
 
   FolderChanges changes{folder, counterpart, {}, {}, false, inLocalTime_};
   for (const auto& [name, info] : entries.files) CompareFile(name, info, others, changes);
