@@ -305,6 +305,29 @@ TEST_F(BackupEngine, TheNewestCopyComesBack) {
   }
 }
 
+// Their copies lie in the backup's root, beside its records.
+TEST_F(BackupEngine, WhoeverHasBackedUpTheWholeStartUpDiskGetsHisFilesBack) {
+  const Volume store = Named("Store");
+  const fs::path letter = Home() / "Documents/letter", fonts = "/System/Library/Fonts";
+  Write(letter, "text");
+  BackUp(store, {{letter.parent_path(), "", ""}});
+  PATH_INFO whole = Listed(kSystem).folders.at(0).srcPathInfo, inner = whole;
+  whole.path = "/";
+  inner.path = fonts;
+  BRPrefMgr().AddToRestoreList(kSerial, store.uuid, {whole, inner});
+  const fs::path system = Root(store) / "System";
+  Write(system / "Volumes/Data/letter", "text");
+  Write(system / "Library/Fonts/font", "chosen itself");
+  fs::remove(letter);
+  EXPECT_EQ(Listed(kSystem).folders.at(1).restoreFileCount, 1) << "that folder alone";
+
+  fs::remove_all(system / "Library");
+  const List list = Listed(kSystem);
+  ASSERT_EQ(list.folders.at(0).restoreFileCount, 1);
+  EXPECT_EQ(Restore(kSystem, list).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(letter), "text");
+}
+
 TEST_F(BackupEngine, ARestoreOverwritesNothingThatWasNotOffered) {
   const Volume store = Named("Store"), card = Named("CARD");
   const fs::path folder = card.mountPoint / "2023";
