@@ -45,6 +45,7 @@ struct FolderChanges {
     FileTime modifiedTime;
     bool isNew;  // else the counterpart has another one of this name
     ino_t number = 0;
+    bool keepsCopy = false;  // what it replaces moves aside
   };
 
   ghc::filesystem::path folder, counterpart;

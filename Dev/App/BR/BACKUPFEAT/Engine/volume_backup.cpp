@@ -118,6 +118,7 @@ void VolumeBackup::KeepOnOffer() {
   const std::string& volume = target_.volumeGuid;
   if (!preferences.GetRestoreListForCurrentVolume(serialNumber_, volume).empty()) return;
   const std::vector<PATH_INFO> folders = FoldersIn(*disk_, target_);
+  hasUnknownCopies_ = !folders.empty();
   const bool isStored = preferences.AddToRestoreList(serialNumber_, volume, folders);
   if (!isStored) progress_.FileLeftOut();
 }
@@ -149,12 +150,16 @@ void VolumeBackup::EnterInRestoreList() {
   const BRPrefMgr preferences;
   const std::string& volume = target_.volumeGuid;
   std::vector<PATH_INFO> folders;
-  for (const Source& source : sources_) folders.push_back(source.folder);
+  for (const Source& source : sources_) {
+    folders.push_back(source.folder);
+    knownVolumes_.insert(source.folder.volGuid);
+  }
   const bool isStored = preferences.AddToRestoreList(serialNumber_, volume, folders);
   if (!isStored) progress_.FileLeftOut();
 
   for (const auto& entry : preferences.GetRestoreListForCurrentVolume(serialNumber_, volume)) {
     const PATH_INFO& listed = entry.srcPathInfo;
+    knownVolumes_.insert(listed.volGuid);
     const bool isInside = std::any_of(folders.begin(), folders.end(), [&](const PATH_INFO& folder) {
       return folder.path != listed.path && Covers(*disk_, folder, listed);
     });
@@ -171,11 +176,13 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
   comparison.RemoveLeftBehind();
   std::error_code unreadable;
   const bool hasRecords = fs::exists(FileSelection::RecordDatabase(target_), unreadable);
-  if (!hasRecords) comparison.CollectUnchanged();
+  if (!hasRecords || hasUnknownCopies_) comparison.CollectUnchanged();
+  const bool mayReplaceLost = hasRecords && !IsOnOwnVolume(source.folder.path);
 
   const fs::path copy = GetBackupDestPath(source.folder.path, target_.root);
   comparison.CompareFolder(source.folder.path, copy, [&](FolderChanges&& changes) {
     selection.Apply(changes, source.folder.volGuid);
+    if (mayReplaceLost) selection.KeepLostCopies(changes, knownVolumes_);
     std::vector<FolderChanges::File>& files = changes.files;
     files.erase(std::remove_if(files.begin(), files.end(),
                                [&](const FolderChanges::File& file) {
@@ -273,7 +280,7 @@ void VolumeBackup::CopyFolder(FileCopy& copy, const FolderChanges& changes) {
       const auto folders = copy.Open(changes.folder, changes.counterpart);
       if (!folders) return;
       for (auto file = first; file != end; ++file) {
-        copy.CopyFile(*folders, file->name, file->isNew);
+        copy.CopyFile(*folders, file->name, file->isNew, file->keepsCopy);
         if (IsReplaced(folders->from, *file)) hasReplaced_ = true;
       }
     });
