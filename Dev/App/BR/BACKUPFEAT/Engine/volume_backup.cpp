@@ -123,7 +123,8 @@ void VolumeBackup::KeepOnOffer() {
   if (!isStored) progress_.FileLeftOut();
 }
 
-// Leaves out what gets no place of its own there. False, and errno: the target takes nothing.
+// Leaves out what gets no place of its own there, or needs none yet. False, and errno: the target
+// takes nothing.
 bool VolumeBackup::OwnPlaces() {
   const BRPrefMgr preferences;
   VolumeFolders folders(
@@ -132,8 +133,16 @@ bool VolumeBackup::OwnPlaces() {
                           const std::string& to) {
     preferences.MoveRestoreFolders(serialNumber_, target_.volumeGuid, volumeGuid, from, to);
   };
+  // As after another disk of the same name has died: its copies are still to be found there.
+  const auto isYetEmpty = [&](const PATH_INFO& folder) {
+    const Folder open = OpenFolder(Tree::kOriginals, folder.path);
+    if (!open || !folders.CopyOf(folder).empty()) return false;
+    const FolderContainer entries(*disk_, Tree::kOriginals, open, folder.path);
+    return entries.files.empty() && entries.subfolders.empty() && entries.unreadable == 0;
+  };
   int error = 0;
   const auto hasNone = [&](const Source& source) {
+    if (isYetEmpty(source.folder)) return true;
     if (folders.MakeOwn(source.folder, follow)) return false;
     error = errno;
     progress_.FileLeftOut();
