@@ -39,6 +39,14 @@ bool KeepsLocalTime(const fs::path& folder) {
          (volume.f_fstypename == "msdos" || volume.f_fstypename == "exfat");
 }
 
+void TakeRightsFrom(const Folder& copy, mode_t original) {
+  constexpr mode_t kOthers = 077;
+  struct stat state;
+  if (!copy || fstat(copy.descriptor(), &state) != 0) return;
+  const mode_t tooMany = state.st_mode & ~original & kOthers;
+  if (tooMany != 0) fchmod(copy.descriptor(), state.st_mode & 07777 & ~tooMany);
+}
+
 // A file system may list a name in another form than the one that it was given, but finds the file
 // by either. So a copy takes the name under which its original is listed. The number of an original
 // alone doesn't tell which one it is: links share it, and so may all empty files.
@@ -94,6 +102,8 @@ bool Differs(Tree tree, const FileInfo& file, const FileInfo& other, bool inLoca
 
 FolderContainer::FolderContainer(ICPLDisk& disk, Tree tree, const Folder& folder,
                                  const fs::path& path) {
+  struct stat state;
+  if (fstat(folder.descriptor(), &state) == 0) rights = state.st_mode;
   const std::string prefix = path.native() + (path.has_filename() ? "/" : "");
   const std::vector<std::string> names = folder.List();
   unreadable = errno != 0;  // the list isn't whole
@@ -101,7 +111,6 @@ FolderContainer::FolderContainer(ICPLDisk& disk, Tree tree, const Folder& folder
     if (IsUnfinishedFile(name)) unfinished.push_back(name);
     if (!disk.IsPathEligible(tp_strutils::UTF8ToWide(prefix + name))) continue;
 
-    struct stat state;
     if (!StateOf(tree, folder, name, state)) {
       // Gone meanwhile, or a link to nothing, or one that isn't followed.
       unreadable += errno != ENOENT && errno != ENOTDIR && errno != ELOOP;
@@ -128,6 +137,14 @@ bool FolderComparison::CompareFolder(const fs::path& folder, const fs::path& cou
                                      const Visitor& visitor) {
   if (IsExcluded(folder)) return true;
   inLocalTime_ = KeepsLocalTime(folder) || KeepsLocalTime(counterpart);
+  for (fs::path above = folder.parent_path(), copy = counterpart.parent_path();
+       takesRights_ && above.has_relative_path();
+       above = above.parent_path(), copy = copy.parent_path()) {
+    struct stat state;
+    if (stat(above.c_str(), &state) == 0) {
+      TakeRightsFrom(OpenFolder(Tree::kCopies, copy), state.st_mode);
+    }
+  }
   Search search{visitor, {}, {}, ThreadPool()};
   search.pool.Enqueue([&] { Compare(search, folder, counterpart, true, 0); });
   search.pool.WaitUntilIdle();
@@ -142,7 +159,8 @@ bool FolderComparison::IsExcluded(const fs::path& folder) const {
   });
 }
 
-FolderContainer FolderComparison::Entries(Tree tree, const fs::path& path, bool& isThere) {
+FolderContainer FolderComparison::Entries(Tree tree, const fs::path& path, bool& isThere,
+                                          mode_t rights) {
   const Folder folder = OpenFolder(tree, path);
   isThere = static_cast<bool>(folder);
   if (!folder) {
@@ -152,6 +170,7 @@ FolderContainer FolderComparison::Entries(Tree tree, const fs::path& path, bool&
       TP_LOG_AS("Scan", kModule, Failure, "Scan file error in folder comparison: " << errno);
     return none;
   }
+  if (takesRights_ && tree == Tree::kCopies) TakeRightsFrom(folder, rights);
   FolderContainer entries(*disk_, tree, folder, path);
   for (const std::string& name : entries.unfinished) {
     if (removesLeftBehind_ && IsLeftBehind(name)) unlinkat(folder.descriptor(), name.c_str(), 0);
@@ -177,7 +196,8 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
   if (!isThere && entries.unreadable == 0) missesFolders_ = true;
   if (!isThere) return;
   const FolderContainer others =
-      hasCounterpart ? Entries(Other(tree_), counterpart, hasCounterpart) : FolderContainer();
+      hasCounterpart ? Entries(Other(tree_), counterpart, hasCounterpart, entries.rights)
+                     : FolderContainer();
   if (tree_ == Tree::kCopies) TakeNamesOfOriginals(entries, folder, others, counterpart);
 
   FolderChanges changes{folder, counterpart, {}, {}, false, inLocalTime_};

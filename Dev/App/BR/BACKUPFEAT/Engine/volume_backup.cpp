@@ -183,6 +183,7 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
   FolderComparison comparison(platform_, Tree::kOriginals, progress_.stop());
   ExcludeBackups(comparison, target_, source.folder.path);
   comparison.RemoveLeftBehind();
+  comparison.TakeRights();
   std::error_code unreadable;
   const bool hasRecords = fs::exists(FileSelection::RecordDatabase(target_), unreadable);
   if (!hasRecords || hasUnknownCopies_) comparison.CollectUnchanged();
