@@ -383,8 +383,9 @@ TEST_F(Application, ArchivesThatWerePackedOnAMacAreTaken) {
   const Archive archive;
   WriteCode(archive / "libPBF.dylib", "99.0.0");
   WriteCode(archive / "Orvenda_Talveron_Installer.pkg", "99.0.0");
-  for (const char* file : {"firmware.zip", "Resources/a.png", "Resources/.DS_Store",
-                           "__MACOSX/Resources/._a.png", ".DS_Store"})
+  for (const char* file :
+       {"firmware.zip", "Resources/a.png", "Resources/.DS_Store", "__MACOSX/Resources/._a.png",
+        ".DS_Store", "._libPBF.dylib", "._firmware.zip"})
     Write(archive / file, "unsigned");
   for (const auto& file : fs::recursive_directory_iterator(archive / ""))
     fs::permissions(file, fs::perms::all);
