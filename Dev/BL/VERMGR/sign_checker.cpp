@@ -72,7 +72,7 @@ void TidyUnpacked(const fs::path& folder) {
       if (name == ".DS_Store" || name.rfind("._", 0) == 0)
         fs::remove(file);
       else if (HasHarmlessName(file))
-        fs::permissions(file, kExecutable, fs::perm_options::remove);
+        fs::permissions(file, static_cast<fs::perms>(0644));
     }
   });
 }
