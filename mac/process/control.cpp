@@ -78,11 +78,7 @@ void Install(const std::string& path, bool copy) {
   fs::path home = *UserDirectory(Directory::kLibrary);
   fs::path installed =
       home / "Application Support/Orvenda/Orvenda Talveron" / application.filename();
-  fs::create_directories(installed.parent_path());
   fs::remove_all(installed);
-  LayOut(application, installed, copy ? Files::kCopies : Files::kLinks);
-  std::error_code present;
-  fs::create_directory_symlink("Contents", installed / "contents", present);  // one caller's way
 
   fs::create_directories(home / "LaunchAgents");
   std::string label = product::kServiceIdentifier;
@@ -91,6 +87,12 @@ void Install(const std::string& path, bool copy) {
                          {"ProgramArguments", Value::array({installed.string() + kService})},
                          {"RunAtLoad", true},
                          {"ExitTimeOut", 200}}));
+
+  fs::create_directories(installed.parent_path());
+  LayOut(application, installed, copy ? Files::kCopies : Files::kLinks);
+  std::error_code present;
+  // One caller's way. `start` knows by it that all is there.
+  fs::create_directory_symlink("Contents", installed / "contents", present);
 }
 
 void LayOutOwnProduct() {

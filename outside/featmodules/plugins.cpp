@@ -218,7 +218,8 @@ bool PlugIns::End() {
     });
   });
   for (const unsigned feature : features) Find(lock, feature);
-  for (const auto& [feature, plugin] : plugins_) {
+  for (const auto& row : plugins_) {
+    const auto& plugin = row.second;
     TP_LOG(kModule, Failure, L"Plug-in doesn't come to its end: " << plugin->name);
     if (plugin->stage == Stage::kLeft) plugin->thread.join();  // it has nothing more to do
   }

@@ -107,10 +107,10 @@ void SwitchAgents(ICPLPSSDAppMgmt& agents, bool on) {
       {{&ICPLPSSDAppMgmt::KillRIRAMonitor, "Failed to kill RIRA Monitor", 119},
        {&ICPLPSSDAppMgmt::DeleteRIRATaskScheduler, "Failed to delete RIRA Scheduled task", 120}},
   };
-  for (const auto& [operation, failure, code] : steps[on]) {
-    if ((agents.*operation)()) continue;
+  for (const auto& step : steps[on]) {
+    if ((agents.*step.operation)()) continue;
     TP_LOG_AS("Handle_CMD_setDefaultProgramForRIRAMgmt", kModule, Failure,
-              failure << ", error code:" << GetTalErrorCode(code));
+              step.failure << ", error code:" << GetTalErrorCode(step.code));
   }
 }
 

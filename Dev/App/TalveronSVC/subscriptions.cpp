@@ -21,11 +21,11 @@ void F2PMsgCallbackList::UIs::Add(const std::string& port) {
 
 void F2PMsgCallbackList::Remove(const std::string& port) {
   std::lock_guard lock(mutex_);
-  for (auto& [featureId, uis] : features_) {
-    if (uis.ports.erase(port) != 0) continue;
+  for (auto& feature : features_) {
+    if (feature.second.ports.erase(port) != 0) continue;
     TP_LOG(L"TalSVC", Failure,
            "There is no ui module registered for, name: "
-               << port << ", first: " << featureId << ", error code:" << GetTalErrorCode(144));
+               << port << ", first: " << feature.first << ", error code:" << GetTalErrorCode(144));
   }
 }
 

@@ -63,11 +63,11 @@ class PortableUpdate {
   eFWU_Err Run(const std::vector<Planned>& plan) const {
     if (plan.empty()) return FWU_NOTHING_TO_DO;
     run_.state.totalUpdateCount = static_cast<int>(plan.size());
-    for (const auto& [step, wanted] : plan) {
+    for (const Planned& planned : plan) {
       ++run_.state.currentUpdateCount;
-      const eFWU_Err result = Take(step, wanted);
+      const eFWU_Err result = Take(planned.step, planned.wanted);
       if (result == FWU_DONE) continue;
-      TP_LOG_AS(kFunction, L"UIMGR", Failure, step.failed);
+      TP_LOG_AS(kFunction, L"UIMGR", Failure, planned.step.failed);
       return result;
     }
     return Relink();
