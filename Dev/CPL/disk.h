@@ -45,7 +45,8 @@ class ICPLDisk {
   virtual ~ICPLDisk() = default;
   virtual void Release() = 0;
 
-  // With `oneDisk` only the volumes of `diskNumber`, and its unmountable partitions, too.
+  // With `oneDisk` only the volumes of `diskNumber`, and its unmountable partitions, too. False:
+  // that disk doesn't answer; the others don't matter.
   virtual bool GetDiskVolumeList(std::vector<CPLVolumeInfo>& volumes, int diskNumber, bool oneDisk,
                                  bool unused) = 0;
   // Always "not encrypted", once per name: the true state stands in the volume list.

@@ -70,8 +70,9 @@ Value WithParts(const Disk& whole) {
   all.insert(all.begin(), whole);
   Value details = ContentAndSize(whole);
   details.set("Partitions", Listed(parts, ContentAndSize));
-  return Value::dictionary(
-      {{"AllDisks", Listed(all, Name)}, {"AllDisksAndPartitions", Value::array({details})}});
+  return Value::dictionary({{"AllDisks", Listed(all, Name)},
+                            {"AllDisksAndPartitions", Value::array({details})},
+                            {"WholeDisks", Value::array({whole.name})}});
 }
 
 Value Details(const Disk& disk) {
@@ -106,9 +107,7 @@ void List(const Arguments& arguments) {
   PrintPropertyList(WithParts(disk));
 }
 
-void Info(const Arguments& arguments) {
-  PrintPropertyList(Details(Known(OnlyDisk(arguments))));
-}
+void Info(const Arguments& arguments) { PrintPropertyList(Details(Known(OnlyDisk(arguments)))); }
 
 void ListContainer(const Arguments& arguments) {
   const Container container = KnownContainer(OnlyDisk(arguments));

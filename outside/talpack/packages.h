@@ -31,7 +31,7 @@
 //              path      a file in it leads out of the folder where it is unpacked
 //              link      it holds a link
 //              unsigned, foreign, changed   signature missing, another maker's, or broken
-//              version   libraries are of another version than the catalogue says
+//              version   libraries are of an older version than the catalogue says
 //              key       it is encrypted with another key
 //              list      the list of images is missing
 //              image     an image is missing

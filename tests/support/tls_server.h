@@ -20,8 +20,10 @@ class TlsServer {
   // What follows a handshake. The connection is closed afterwards.
   using Serve = std::function<void(SSL& client)>;
 
-  TlsServer(const std::string& host, certificates::Identity identity, Serve serve)
-      : identity_(std::move(identity)), serve_(std::move(serve)) {
+  // `delay` comes before each handshake.
+  TlsServer(const std::string& host, certificates::Identity identity, Serve serve,
+            std::chrono::milliseconds delay = {})
+      : identity_(std::move(identity)), serve_(std::move(serve)), delay_(delay) {
     mac::control::Run({"set", "net.hosts", "{\"" + host + ":443\":" + listener_.port + "}"});
     mac::process::SignalsHeld held;  // a client may leave at any moment
     thread_ = std::thread([this] { Run(); });
@@ -60,6 +62,7 @@ class TlsServer {
       if (!listener_.Await(std::chrono::milliseconds(20))) continue;
       const mac::machine::Descriptor client = listener_.Accept();
       ++connections_;
+      std::this_thread::sleep_for(delay_);
       const std::shared_ptr<SSL> session(SSL_new(context.get()), SSL_free);
       SSL_set_fd(session.get(), client.Number());
       if (SSL_accept(session.get()) != 1) continue;
@@ -70,6 +73,7 @@ class TlsServer {
 
   const certificates::Identity identity_;
   const Serve serve_;
+  const std::chrono::milliseconds delay_;
   const Listener listener_;
   std::atomic<bool> ended_{false};
   std::atomic<int> connections_{0};

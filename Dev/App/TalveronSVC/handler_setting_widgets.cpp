@@ -109,6 +109,26 @@ Json::Value StoredLists() {
   return lists.value_or(Json::Value());
 }
 
+// With the entries of drives that aren't plugged in, which the user interface doesn't know. Its
+// list is null when there are no others.
+std::string WithThoseThatAreAway(const std::string& lists) {
+  try {
+    std::optional<Json::Value> document = ParseJson(lists);
+    if (!document || !(document->isNull() || (*document)["widgetInfo"].isArray())) return lists;
+    const Json::Value stored = StoredLists(), arranged = (*document)["widgetInfo"];
+    for (const Json::Value& entry : stored["widgetInfo"]) {
+      const bool isArranged =
+          std::any_of(arranged.begin(), arranged.end(), [&](const Json::Value& drive) {
+            return drive["sn"] == entry["sn"] && drive["cid"] == entry["cid"];
+          });
+      if (!isArranged) (*document)["widgetInfo"].append(entry);
+    }
+    return JsonText(*document);
+  } catch (const Json::Exception&) {
+    return lists;  // which is its own affair
+  }
+}
+
 }  // namespace
 
 void HandlerSetting::Handle_CMD_getDiskWidgetList(Request& request, IUIManager& uiManager) {
@@ -126,7 +146,7 @@ void HandlerSetting::Handle_CMD_getDiskWidgetList(Request& request, IUIManager& 
 }
 
 void HandlerSetting::Handle_CMD_setDiskWidgetList(Request& request) {
-  const std::string lists = request.message["param"].asString();
+  const std::string lists = WithThoseThatAreAway(request.message["param"].asString());
   const ghc::filesystem::path file = ListFile();
   const bool stored = ReplaceFile(file, lists);
   if (!stored) TP_LOG(kModule, Failure, "Failed to open File: \"" << file.string() << '"');

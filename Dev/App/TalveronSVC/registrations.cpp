@@ -60,18 +60,22 @@ struct Registrations::Interface {
   bool HasLeft(const std::vector<pid_t>& running) const {
     return port ? !mac::CFMessagePortIsValid(port) : !IsAmong(running, process);
   }
-  // A process alone says little: it may be a child that has outlived the interface. But who lives
-  // may also be about to open his port anew.
+  // A process alone says little: it may be a child that has outlived the interface, or another
+  // instance that was about to end. But who lives may also be about to open his port anew.
   Presence Look(const std::vector<pid_t>& running) const {
     if (port && mac::CFMessagePortIsValid(port)) return Presence::kThere;
-    if (!IsAmong(running, process)) return Presence::kGone;
+    if (std::none_of(candidates.begin(), candidates.end(),
+                     [&](unsigned long one) { return IsAmong(running, one); })) {
+      return Presence::kGone;
+    }
     return !port || mac::CFMessagePortCreateRemote(name) ? Presence::kThere : Presence::kMissing;
   }
 
   const std::string name;
-  const unsigned long process;       // perhaps a child's of the same name
-  const mac::CFMessagePortRef port;  // its own; none when it hadn't opened it yet
-  std::optional<Start> lastStart;    // its next instance will have started later
+  const unsigned long process;                  // perhaps a child's of the same name
+  const std::vector<unsigned long> candidates;  // all that it may be
+  const mac::CFMessagePortRef port;             // its own; none when it hadn't opened it yet
+  std::optional<Start> lastStart;               // its next instance will have started later
   bool registered = true;
   int missed = 0;  // the watchdog's own: at how many looks in a row it had no port
 };
@@ -105,7 +109,8 @@ bool Registrations::Register(const std::string& name, unsigned long processId) {
   interfaces_.remove_if([&](const InterfacePtr& one) {  // it has unregistered, and comes back
     return one->process == process && one->name == name;
   });
-  interfaces_.push_back(std::make_shared<Interface>(Interface{name, process, port, lastStart}));
+  interfaces_.push_back(
+      std::make_shared<Interface>(Interface{name, process, candidates, port, lastStart}));
   return true;
 }
 

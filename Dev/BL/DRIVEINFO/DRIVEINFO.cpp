@@ -73,41 +73,47 @@ namespace {
 
 constexpr wchar_t kNoRecord[] = L"No Disk Info detected for disk[";
 
-// Belongs to the caller. Null, and logged for `function`, when there is none.
+// Belongs to the caller. Null when there is none; that is logged for `function`, but for a drive
+// that is away: it has no `device`.
 template <class Record>
-Record* NewCopy(std::optional<Record> found, uint64_t drive, const char* function,
-                const wchar_t* missing = kNoRecord) {
+Record* NewCopy(std::optional<Record> found, uint64_t drive, const ISILDevIndex* device,
+                const char* function, const wchar_t* missing = kNoRecord) {
   if (found) return new Record(std::move(*found));
-  TP_LOG_AS(function, kModule, Failure, missing << drive << L"]");
+  if (device != nullptr) TP_LOG_AS(function, kModule, Failure, missing << drive << L"]");
   return nullptr;
 }
 
 }  // namespace
 
 IDIComm* DiskInfoManager::GetNewDiskInfo_Common(uint64_t drive) const {
-  return NewCopy(common_.Find(drive), drive, __func__, L"No Common Disk Info detected for disk[");
+  return NewCopy(common_.Find(drive), drive, _Listed(drive), __func__,
+                 L"No Common Disk Info detected for disk[");
 }
 IDINVMe* DiskInfoManager::GetNewDiskInfo_ExtNVMe(unsigned drive) const {
-  return NewCopy(nvme_.Find(drive), drive, __func__, L"No NVMe Disk Info detected for disk[");
+  return NewCopy(nvme_.Find(drive), drive, _Listed(drive), __func__,
+                 L"No NVMe Disk Info detected for disk[");
 }
 IDISata* DiskInfoManager::GetNewDiskInfo_ExtSata(unsigned drive) const {
-  return NewCopy(sata_.Find(drive), drive, __func__, L"No SATA Disk Info detected for disk[");
+  return NewCopy(sata_.Find(drive), drive, _Listed(drive), __func__,
+                 L"No SATA Disk Info detected for disk[");
 }
 IDIUsb* DiskInfoManager::GetNewDiskInfo_ExtUSB(unsigned drive) const {
-  return NewCopy(usb_.Find(drive), drive, __func__);
+  return NewCopy(usb_.Find(drive), drive, _Listed(drive), __func__);
 }
 IDIMM_UFD_SDC* DiskInfoManager::GetNewDiskInfo_ExtSDC_UFD(unsigned drive) const {
-  return NewCopy(cards_.Find(drive), drive, __func__);
+  return NewCopy(cards_.Find(drive), drive, _Listed(drive), __func__);
 }
 ISICommon* DiskInfoManager::GetNewSmartInfo_Common(unsigned drive) const {
-  return NewCopy(smart_.Find(static_cast<uint8_t>(drive)), drive, __func__);
+  return NewCopy(smart_.Find(static_cast<uint8_t>(drive)), drive, _Listed(drive), __func__);
 }
 
 eDIM_IntfType DiskInfoManager::GetIntfTypeOfDev(unsigned drive) const {
   const std::optional<eDIM_IntfType> type = interfaceTypes_.Find(drive);
   if (type) return *type;
-  TP_LOG(kModule, Failure,
-         L"Unknown Interface Type - cannot return interface type for disk[" << drive << L"]");
+  if (_Listed(drive) != nullptr) {
+    TP_LOG(kModule, Failure,
+           L"Unknown Interface Type - cannot return interface type for disk[" << drive << L"]");
+  }
   return DIM_UNKNOWN;
 }
 

@@ -126,6 +126,7 @@ class DiskInfoManager : public IDIM {
   void _ForgetExtensions(unsigned drive);
   void _FillExtension(const Drive& drive);
   void _FileNvme(DiskInfoNVMe record, unsigned drive);
+  int _UpdateHealth(unsigned char drive, Refresh refresh);
 
   // Calls `change` with the drive's common record, if there is one.
   template <class Change>

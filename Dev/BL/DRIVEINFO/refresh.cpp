@@ -29,9 +29,22 @@ Owned<Interface> CreateObj(const ISILManager& storage, const ISILDevIndex& drive
 
 int DiskInfoManager::UpdateDiskInfo() {
   constexpr unsigned kIndexes = 256;
+  std::set<uint64_t> unchanged;  // disks of the same drives as before
   for (unsigned drive = 0; drive < kIndexes; ++drive) {
-    if (_Listed(drive) == nullptr) _Forget(drive);
+    const ISILDevIndex* device = _Listed(drive);
+    const std::optional<DiskInfoCommon> known = common_.Find(drive);
+    if (device == nullptr) {
+      _Forget(drive);
+    } else if (known && known->physicalDrive == device->PhyDrvNo()) {
+      unchanged.insert(device->PhyDrvNo());
+    }
   }
+  // What can't be listed now stays as it was, and must not be another drive's.
+  volumes_.Use([&](VolumeMap& volumes) {
+    VolumeMap kept;
+    for (uint64_t disk : unchanged) kept.insert(volumes.extract(disk));
+    volumes.swap(kept);
+  });
   UpdateVolumeAndPartitionInfo();
   _ScanAllDevices(__func__, kFull);
   return 1;
@@ -103,8 +116,8 @@ void DiskInfoManager::_ScanOneDevice(unsigned drive, Refresh refresh) {
   }
 
   const auto index = static_cast<unsigned char>(drive);
-  const int result = UpdateSMARTInfo(index);
-  if (result == 1 || (isFull && UpdateSMARTInfo(index) == 1)) return;
+  const int result = _UpdateHealth(index, refresh);
+  if (result == 1 || (isFull && _UpdateHealth(index, refresh) == 1)) return;
   if (isFull) smart_.Erase(index);
   TP_LOG(kModule, Failure,
          L"[DISK " << drive << L"] SMART Failed with error code[" << result << L"]");
@@ -241,8 +254,10 @@ void DiskInfoManager::_FileNvme(DiskInfoNVMe record, unsigned drive) {
 
 // ---- Health ----
 
-int DiskInfoManager::UpdateSMARTInfo(unsigned char drive) {
-  return AtBoundary(kModule, __func__, 2, [&] {
+int DiskInfoManager::UpdateSMARTInfo(unsigned char drive) { return _UpdateHealth(drive, kKeeping); }
+
+int DiskInfoManager::_UpdateHealth(unsigned char drive, Refresh refresh) {
+  return AtBoundary(kModule, "UpdateSMARTInfo", 2, [&] {
     const ISILDevIndex* device = _FindDevice(drive, "UpdateSMARTInfo");
     if (device == nullptr) return 2;
     int error = 0;
@@ -263,8 +278,9 @@ int DiskInfoManager::UpdateSMARTInfo(unsigned char drive) {
       }
       if (!smart->IsCheckSumValidate()) continue;
       smart_.Put(drive, _FillSmartInfoCommon(*smart, drive));
-      break;
+      return 1;
     }
+    if (refresh == kFull) smart_.Erase(drive);
     return 1;
   });
 }

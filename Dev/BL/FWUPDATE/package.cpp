@@ -1,5 +1,7 @@
 // The steps of an update on its package.
 
+#include <cstring>
+
 #include "Dev/BL/FWUPDATE/update_manager.h"
 #include "Dev/Foun/host.h"
 
@@ -92,6 +94,8 @@ PlainFile FWUpdateManager::_DecryptImage(ITalUPPLCEncryptor& encryptor, const st
                                     file.c_str()) != 0)
     throw UpdateFailure{FWU_BAD_PACKAGE, hasVariants ? L"Failed to decrypt the file" : L""};
   if (image.length == 0) throw missing;  // drives take nothing for a success
+  // A flasher without variants would write their archive to the drive.
+  if (!hasVariants && image.length >= 4 && std::memcmp(image.data, "PK\3\4", 4) == 0) throw missing;
   return image;
 }
 

@@ -43,10 +43,11 @@ class DiskPartitionMgr : public IPARTLOGIC {
       long long size = 0;
       unsigned style = ePARTLOGIC_OtherStyle;
       std::vector<CPLVolumeInfo> volumes;
+      // This may wait for an administrator, and the disk be divided anew meanwhile.
+      disk.GetDiskPartitionList(info.partitions, n, readMBR);
       // Most of the time goes into the host's programs.
       RunTogether(kModule, {[&] { disk.GetDiskSize(n, &size); },
                             [&] { disk.GetDiskPartitionType(n, &style); },
-                            [&] { disk.GetDiskPartitionList(info.partitions, n, readMBR); },
                             [&] { disk.GetDiskVolumeList(volumes, n, true, true); }});
       info.totalSize = size;
       info.style = static_cast<ePARTLOGIC_DiskPartitionStyle>(style);

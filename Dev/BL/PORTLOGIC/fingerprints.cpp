@@ -94,16 +94,25 @@ int Cancel(const char* operation, Drive& drive) {
   return result;
 }
 
-// What is left to do on the drive. If that fails, the enrolment has ended all the same.
-void EndEnrolment(const char* operation, Drive& drive, Reader::eFP_Status status,
-                  IPSSD::eFpState state) {
+// Does what is left to do on the drive, and answers how the enrolment has ended. A finger in a slot
+// without a name doesn't open the drive.
+IPSSD::eFpState EndEnrolment(const char* operation, Drive& drive, Reader::eFP_Status status,
+                             IPSSD::eFpState state) {
   if (status == Reader::eFP_EnrollFailed) {
     Done(operation, "Failed to cancel the enroll", [&] { return Cancel(operation, drive); });
-  } else if (state == IPSSD::eFpState_Done) {
-    const unsigned slot = *AtReader(drive, [](const Enrolment& ended) { return ended.Slot(); });
-    Done(operation, "Failed to set fingerprint name",
-         [&] { return drive->SetFingerprintInfo(slot, "Fingerprint" + std::to_string(slot + 1)); });
   }
+  if (state != IPSSD::eFpState_Done) return state;
+  const unsigned slot = *AtReader(drive, [](const Enrolment& ended) { return ended.Slot(); });
+  const auto setName = [&](const std::string& name) {
+    return Done(operation, "Failed to set fingerprint name",
+                [&] { return drive->SetFingerprintInfo(slot, name); });
+  };
+  const std::string name = "Fingerprint" + std::to_string(slot + 1);
+  if (setName(name) || setName(name)) return state;
+  Done(operation, "Failed to remove the fingerprint",
+       [&] { return drive->RemoveFingerprint(slot); });
+  setName("");
+  return IPSSD::eFpState_Cancelled;
 }
 
 // For a second at most. A status is told once, a new one that nobody knows not at all.
@@ -114,8 +123,7 @@ int AwaitEnrolment(Drive& drive, IPSSD::eFpState& state) {
     if (const int result = drive->GetFingerprintEnrollStatus(status); result != 1) return result;
     const auto news = AtReader(drive, [&](Enrolment& followed) { return followed.Follow(status); });
     if (news && *news != IPSSD::eFpState_NoChange) {
-      EndEnrolment(kOperation, drive, status, *news);
-      state = *news;
+      state = EndEnrolment(kOperation, drive, status, *news);
       return 1;
     }
     if (news) TP_LOG_AS(kOperation, kModule, Failure, L"Unknown FP status");

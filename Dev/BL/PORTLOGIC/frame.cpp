@@ -81,9 +81,7 @@ IPSSD::eResult RIRAMgr::Open(const Operation& operation, Drive& drive) const {
     return drive.security != nullptr;
   };
   const auto init = [&] {
-    const std::optional<bool> isCapable = IsFPCapable(drive.index);
-    if (operation.saysWhatItIs) *operation.saysWhatItIs = isCapable.has_value();
-    drive.hasReader = isCapable.value_or(operation.readerUnlessKnown);
+    drive.hasReader = IsFPCapable(drive.index).value_or(operation.readerUnlessKnown);
     return drive->Init(drive.hasReader);
   };
   if (!Done(operation.name, "Failed to get ZOR object", make)) return eResult_NotPortable;

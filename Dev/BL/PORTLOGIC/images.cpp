@@ -8,6 +8,7 @@
 #include "Dev/BL/PORTLOGIC/rira_manager.h"
 #include "Dev/Foun/byte_view.h"
 #include "Dev/Foun/texts.h"
+#include "mac/clock.h"
 
 namespace {
 
@@ -82,10 +83,16 @@ unsigned NumberIn(const Bytes& version) {
   return version.front() == 'V' && version.back() == 'V' ? ByteView(version).Big32(1) : 0;
 }
 
-// Some drives don't say that they have refused a part.
+// Some drives don't say that they have refused a part. One lost answer says nothing.
 bool HasArea(Drive& drive, const AreaFile& file) {
-  return drive->CheckStatus() == 1 && drive->IsShadowImageValid() &&
-         drive->GetSAreaVersion() == NumberIn(file.version);
+  for (int looks = 3; looks > 0; --looks) {
+    if (drive->CheckStatus() == 1 && drive->IsShadowImageValid() &&
+        drive->GetSAreaVersion() == NumberIn(file.version)) {
+      return true;
+    }
+    mac::Sleep(std::chrono::milliseconds(500));
+  }
+  return false;
 }
 
 constexpr Modes kWithoutPassword = kNotSetUp | kSecurityOff;

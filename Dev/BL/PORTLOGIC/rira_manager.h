@@ -33,7 +33,6 @@ struct Operation {
   Modes modes;
   const char* initFailure = "Failed Init";
   bool readerUnlessKnown = false;  // what a drive counts as that doesn't say what it is
-  bool* saysWhatItIs = nullptr;    // gets whether it does
 };
 
 // A drive that is ready for an operation's own steps.
@@ -147,8 +146,7 @@ class RIRAMgr : public IPSSD {
   static eResult ResultOf(const Operation& operation, const Step& failed, int answer);
   std::optional<bool> IsFPCapable(const ISILDevIndex& index) const;  // none: it doesn't say
 
-  int GetStateInternal(const ISILDevIndex* index, Status& status, bool& hasFingerprints,
-                       bool& hasAnswered) const;
+  int GetStateInternal(const ISILDevIndex* index, Status& status, bool& hasFingerprints) const;
   bool SetDiskOffline(const ISILDevIndex& index) const;
   int SendAway(Drive& drive, eRelinkEvent reason) const;
   int AwaitReturn(unsigned char disk, const std::string& before, std::string& after) const;

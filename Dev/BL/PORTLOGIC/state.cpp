@@ -30,26 +30,27 @@ int RIRAMgr::GetState(unsigned char disk, Status& status, bool& hasFingerprints)
   return index ? GetState(index, status, hasFingerprints) : eResult_NoDisk;
 }
 
-// A drive that has just come may need a moment. One that says nothing at all holds up the owners of
-// all others for a minute, and isn't asked again.
+// A drive that has just come may need a moment. One that leaves the first two commands unanswered
+// holds up the owners of all others, and isn't asked again.
 int RIRAMgr::GetState(const ISILDevIndex* index, Status& status, bool& hasFingerprints) {
   if (index == nullptr) {
     TP_LOG(kModule, Failure, L"Invalid devIndex");
     return eResult_NoIndex;
   }
+  constexpr std::chrono::seconds kUnanswered{40};  // they are waited for longer
+  const auto begin = mac::Uptime();
   int result = eResult_StatusFailed;
   for (int attempts = 3; attempts > 0; --attempts) {
-    bool hasAnswered = false;
-    result = GetStateInternal(index, status, hasFingerprints, hasAnswered);
+    result = GetStateInternal(index, status, hasFingerprints);
     if (result == eResult_Done || result == eResult_NotPortable) break;
-    if (result == eResult_InitFailed && !hasAnswered) break;
+    if (result == eResult_InitFailed && mac::Uptime() - begin > kUnanswered) break;
     mac::Sleep(std::chrono::milliseconds(500));
   }
   return result;
 }
 
-int RIRAMgr::GetStateInternal(const ISILDevIndex* index, Status& status, bool& hasFingerprints,
-                              bool& hasAnswered) const {
+int RIRAMgr::GetStateInternal(const ISILDevIndex* index, Status& status,
+                              bool& hasFingerprints) const {
   const char* name = __func__;
   const auto fill = [&](Drive& drive) {
     Status now = status;
@@ -68,8 +69,7 @@ int RIRAMgr::GetStateInternal(const ISILDevIndex* index, Status& status, bool& h
     hasFingerprints = any;
     return 1;
   };
-  return Run({name, kAnyMode, "Failed Init", false, &hasAnswered}, index,
-             {{eResult_StatusFailed, "Failed to get status", fill}});
+  return Run({name, kAnyMode}, index, {{eResult_StatusFailed, "Failed to get status", fill}});
 }
 
 int RIRAMgr::GetRbuf(unsigned char disk, unsigned int& value) {

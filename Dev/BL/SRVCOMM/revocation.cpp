@@ -18,17 +18,22 @@ namespace {
 constexpr std::string_view kFileEnd = ".crl";
 constexpr uintmax_t kLargestList = 16 << 20;  // bytes
 
+// The first sign from there on that no file's name has.
+size_t FindOdd(const std::string& url, size_t from) {
+  return tp_strutils::LowerCase(url).find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789.-_",
+                                                       from);
+}
+
 // The file for the list at this address, which a server has named: "orvenda.crl". Empty for an
-// address that isn't of the web, and for a name that could lead anywhere else.
+// address that isn't of the web, and for one that names no file.
 std::string FileNameFor(const std::string& url) {
   const std::string lower = tp_strutils::LowerCase(url);
   if (lower.rfind("http://", 0) != 0 && lower.rfind("https://", 0) != 0) return "";
   if (std::any_of(url.begin(), url.end(), [](char c) { return c <= ' ' || c > '~'; })) return "";
 
   std::string name = url.substr(url.rfind('/') + 1);
-  const size_t odd =
-      tp_strutils::LowerCase(name).find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789.-_");
-  if (name.empty() || odd != name.npos) return "";
+  if (name.empty()) return "";
+  for (size_t odd = 0; (odd = FindOdd(name, odd)) != name.npos;) name[odd] = '_';
   const size_t end = name.rfind(kFileEnd);
   if (end == name.npos || end + kFileEnd.size() != name.size()) name += kFileEnd;
   return name;
@@ -64,8 +69,10 @@ int RevocationCheck::Run() const {
   return eSSL_OK;
 }
 
+// Lists with odd names count only where there are no others: they may be for a company's own
+// network.
 std::vector<RevocationCheck::Source> RevocationCheck::Sources() const {
-  std::vector<Source> sources;
+  std::vector<Source> sources, odd;
   const DistributionPoints points(static_cast<CRL_DIST_POINTS*>(
       X509_get_ext_d2i(&server_, NID_crl_distribution_points, nullptr, nullptr)));
   const std::string folder = tp_strutils::WideToUTF8(SystemUtilsImplMac::GetSVCRunningDir());
@@ -79,10 +86,11 @@ std::vector<RevocationCheck::Source> RevocationCheck::Sources() const {
       const std::string url(reinterpret_cast<const char*>(ASN1_STRING_get0_data(text)),
                             static_cast<size_t>(ASN1_STRING_length(text)));
       const std::string file = FileNameFor(url);
-      if (!file.empty()) sources.push_back({url, folder + file});
+      const bool isOdd = FindOdd(url, url.rfind('/') + 1) != url.npos;
+      if (!file.empty()) (isOdd ? odd : sources).push_back({url, folder + file});
     }
   }
-  return sources;
+  return sources.empty() ? odd : sources;
 }
 
 // Of the kept list and a fetched one the later issue holds, even if it has run out.

@@ -79,8 +79,7 @@ int TlsClient::Connect(const std::string& host, int port) {
 }
 
 // The one that last worked comes first. A failed connection is what is told of several failures.
-int TlsClient::TryCaFiles(const sockaddr_in& address, const std::string& host,
-                          const Waiting& waiting) {
+int TlsClient::TryCaFiles(const sockaddr_in& address, const std::string& host, Waiting waiting) {
   std::vector<size_t> order(caFiles_.size());
   std::iota(order.begin(), order.end(), 0);
   const size_t preferred = _GetCertIndex();
@@ -97,6 +96,7 @@ int TlsClient::TryCaFiles(const sockaddr_in& address, const std::string& host,
       LogFailure(failure);
       if (result != eSSL_ERR_CONNECTION) result = failure.result;
       if (failure.final) break;
+      waiting = waiting_.AtMost(use_.limits.connecting);  // the server has answered
     }
   }
   return result;

@@ -81,7 +81,7 @@ class TlsClient {
   static eOpenSSL_NETWORK_ERR_TYPE GetNetworkErrTypeByX509(long result);
 
  private:
-  int TryCaFiles(const sockaddr_in& address, const std::string& host, const Waiting& waiting);
+  int TryCaFiles(const sockaddr_in& address, const std::string& host, Waiting waiting);
   void LogFailure(const NoConnection& failure) const;
   size_t _GetCertIndex() const;
   void _SetCertIndex(unsigned long index) const;

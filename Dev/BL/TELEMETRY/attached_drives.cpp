@@ -29,11 +29,8 @@ struct Drive {
 };
 
 bool IsFITAbleDisk(const Drive& drive) {
-  if (drive.common && drive.smart)
-    return drive.common->IsSSD() && !drive.common->IsRemovable() &&
-           drive.smart->IsSmartChecksumValidate();
-  TP_LOG(kModule, Failure, L"Disk object not found");
-  return false;
+  return drive.common && drive.smart && drive.common->IsSSD() && !drive.common->IsRemovable() &&
+         drive.smart->IsSmartChecksumValidate();
 }
 
 bool IsPortable(const Drive& drive) {

@@ -9,6 +9,7 @@
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/texts.h"
 #include "Dev/Foun/user_data.h"
+#include "Dev/Foun/versions.h"
 #include "mac/bundle.h"
 
 namespace fs = ghc::filesystem;
@@ -34,7 +35,7 @@ eFM_Err CheckVersions(const fs::path& staged, const std::vector<fs::path>& files
                 L"Failed to get version information, path: " << file.string());
       return NO_VERSION;
     }
-    if (isLibrary && version != expected) {
+    if (isLibrary && IsOlder(version, expected)) {
       TP_LOG_AS(
           "ApplyNewFiles", L"VERMGR", Failure,
           L"Target version is invalid, expected ver: " << expected << L", actual: " << version);

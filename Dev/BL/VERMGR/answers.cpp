@@ -51,14 +51,10 @@ bool TellsOfNews(const Value& answer) {
 // A server's error text is JSON, too, and may come with status 200.
 bool TellsOfFeatures(const Value& answer) {
   if (!answer.isObject()) return false;
-  const auto fits = [&](const char* list) {
-    return !answer.isMember(list) || answer[list].isArray();
-  };
-  if (!(answer.isMember("COMMON") || answer.isMember("SSDLIST")) || !fits("COMMON") ||
-      !fits("SSDLIST"))
-    return false;
-  const Value& drives = answer["SSDLIST"];
-  size_t functions = answer["COMMON"].size(), notices = answer["COMPNOTICE"].size();
+  const Value &common = answer["COMMON"], &drives = answer["SSDLIST"];
+  const auto fits = [](const Value& list) { return list.isNull() || list.isArray(); };
+  if (!fits(common) || !fits(drives) || (common.isNull() && drives.isNull())) return false;
+  size_t functions = common.size(), notices = answer["COMPNOTICE"].size();
   for (const Value& drive : drives) {
     functions += drive["SSDFUNCLIST"].size() + drive["EXCEPTFUNCLIST"].size();
     notices += drive["SSDCOMPNOTICE"].size();

@@ -107,7 +107,7 @@ void Downloads::DownloadAIMFromServer(const Waiting& waiting) {
       TP_LOG(L"VERMGR", Failure, L"Failed to get further update info");
       return;
     }
-    if (!IsOffered(answer, __func__)) return;
+    if (!IsOffered(answer, __func__)) continue;
     result.resultDetail = static_cast<int8_t>(FetchAndInstall(answer, waiting));
     versions_.Report(result);
   }

@@ -78,7 +78,7 @@ fs::path FileReplacement::GetCopyPath(const fs::path& file) const {
 eFM_Err FileReplacement::Run(const fs::path& staged, std::vector<fs::path> files) const {
   if (!RollbackAll(libraries_)) return FAIL_BACKUP;
   eFM_Err result = Guarded("BackupOldFiles", "backing up old files", FAIL_BACKUP, [&] {
-    if (IsOlderThanInstalled(staged, files)) return WRONG_VERSION;
+    if (!LeaveOutWhatIsOlder(staged, files)) return WRONG_VERSION;
     if (!files.empty()) {
       LeaveOutWhatHasNoRoom(staged, files);
       if (files.empty()) return NO_STAGED_FILES;
@@ -97,9 +97,9 @@ eFM_Err FileReplacement::Run(const fs::path& staged, std::vector<fs::path> files
   return result;
 }
 
-bool FileReplacement::IsOlderThanInstalled(const fs::path& staged,
-                                           const std::vector<fs::path>& files) const {
-  return std::any_of(files.begin(), files.end(), [&](const fs::path& file) {
+bool FileReplacement::LeaveOutWhatIsOlder(const fs::path& staged,
+                                          std::vector<fs::path>& files) const {
+  const auto isOlder = [&](const fs::path& file) {
     if (MayBeUnsigned(staged / file)) return false;
     const std::string installed = mac::CodeVersion(GetCopyPath(file));
     const std::string version = mac::CodeVersion(staged / file);
@@ -108,7 +108,12 @@ bool FileReplacement::IsOlderThanInstalled(const fs::path& staged,
               L"Target version is invalid, path: " << file.string() << L", installed: " << installed
                                                    << L", actual: " << version);
     return true;
-  });
+  };
+  const auto older = std::remove_if(files.begin(), files.end(), isOlder);
+  if (older == files.end()) return true;
+  files.erase(older, files.end());
+  return std::any_of(files.begin(), files.end(),
+                     [](const fs::path& file) { return file.extension() == ".dylib"; });
 }
 
 void FileReplacement::LeaveOutWhatHasNoRoom(const fs::path& staged,

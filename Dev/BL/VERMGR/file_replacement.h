@@ -21,8 +21,10 @@ class FileReplacement {
 
   // Moves the files, whose paths are relative to `staged`. What is in "Resources" goes to the
   // folder of that name beside the libraries' own. On failure the old files are back. Nothing is
-  // moved when a file is older than the one in its place, or while old files of any module aren't
-  // back yet: they would come over the new ones later.
+  // moved while old files of any module aren't back yet: they would come over the new ones later.
+  //
+  // A file that is older than the one in its place is left out. When that leaves no library, the
+  // rest would be old, too: WRONG_VERSION.
   //
   // Nothing that a server can bring keeps the maker's files out: what nobody has signed has no
   // version, and a folder gives way to a file, unless it is a bundle. Files for which there is no
@@ -37,8 +39,9 @@ class FileReplacement {
   ghc::filesystem::path GetCopyPath(const ghc::filesystem::path& file) const;
   void LeaveOutWhatHasNoRoom(const ghc::filesystem::path& staged,
                              std::vector<ghc::filesystem::path>& files) const;
-  bool IsOlderThanInstalled(const ghc::filesystem::path& staged,
-                            const std::vector<ghc::filesystem::path>& files) const;
+  // False: no library is left.
+  bool LeaveOutWhatIsOlder(const ghc::filesystem::path& staged,
+                           std::vector<ghc::filesystem::path>& files) const;
   bool Begin(const std::vector<ghc::filesystem::path>& files) const;
   bool BackupOldFiles(const std::vector<ghc::filesystem::path>& files) const;
   eFM_Err ApplyNewFiles(const ghc::filesystem::path& staged,

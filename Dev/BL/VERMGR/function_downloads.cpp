@@ -31,11 +31,12 @@ std::vector<fs::path> Find(const fs::path& folder, const char* text) {
   return found;
 }
 
-// The libraries that came with firmware.
+// The libraries that came with firmware. Newer ones can flash it, too.
 eFM_Err ApplyFirmwareModule(const fs::path& folder) {
   const auto lock = FileOperations();
   const eFM_Err result =
       FileReplacement(LibrariesFolder(), "Firmware").Run(folder, Find(folder, ".dylib"));
+  if (result == WRONG_VERSION) return kDone;
   return result == NO_BACKUP_FOLDER || result == FAIL_BACKUP ? OLD_FILE_STAYS : result;
 }
 
@@ -85,7 +86,9 @@ eFM_Err FunctionManager::ProcessUnzip(const fs::path& archive, const fs::path& f
   if (platform_ == nullptr) return FAIL_UNZIP;
   const Owned<ICPLSystem> system = Make<ICPLSystem>(*platform_);
   if (!system) TP_LOG(L"VERMGR", Failure, L"Failed to create CPL object");
-  return system && system->ExecuteProcess(unzip, nullptr) ? kDone : FAIL_UNZIP;
+  if (!system || !system->ExecuteProcess(unzip, nullptr)) return FAIL_UNZIP;
+  TidyUnpacked(folder);
+  return kDone;
 }
 
 eFM_Err FunctionManager::Unpack(const char* function, const fs::path& archive,

@@ -47,7 +47,7 @@ enum eFM_Err : int {
   OLD_FILE_STAYS = 20,
   FAIL_MOVE = 21,
   NO_VERSION = 22,
-  WRONG_VERSION = 23,  // other than the server says, or older than what is installed
+  WRONG_VERSION = 23,  // older than the server says, or than what is installed
   NO_INSTALLER = 25,
   OTHER_FAILURE = 50,
   UNEXPECTED = 99,  // an exception; the log has it

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Dev/BL/BFWPM/package_files.h"
 #include "Dev/BL/VERMGR/downloaded_files.h"
 #include "Dev/Foun/ProductData/maker.h"
 #include "Dev/Foun/boundary.h"
@@ -16,6 +17,14 @@ constexpr fs::perms kExecutable =
     fs::perms::owner_exec | fs::perms::group_exec | fs::perms::others_exec;
 
 constexpr const char* kHarmless[] = {".png", ".jpg", ".icns", ".strings", ".txt", ".zip"};
+
+// Whoever later looks through the installed folders has one open for each level.
+constexpr int kDeepest = 20;
+
+bool HasHarmlessName(const fs::path& file) {
+  const std::string extension = tp_strutils::LowerCase(file.extension());
+  return std::find(std::begin(kHarmless), std::end(kHarmless), extension) != std::end(kHarmless);
+}
 
 // In "Tools" each program has a folder of its name, which would give way to a file.
 bool TakesFoldersPlace(const fs::path& file) {
@@ -40,9 +49,8 @@ bool IsBundle(const fs::path& folder) {
 
 bool MayBeUnsigned(const fs::path& file) {
   const fs::file_status status = fs::symlink_status(file);
-  const std::string extension = tp_strutils::LowerCase(file.extension());
   return fs::is_regular_file(status) && (status.permissions() & kExecutable) == fs::perms::none &&
-         std::find(std::begin(kHarmless), std::end(kHarmless), extension) != std::end(kHarmless);
+         HasHarmlessName(file);
 }
 
 bool SignCheckerImplMac::VerifyExecutable(const std::wstring& path) const {
@@ -52,11 +60,25 @@ bool SignCheckerImplMac::VerifyExecutable(const std::wstring& path) const {
   });
 }
 
+void TidyUnpacked(const fs::path& folder) {
+  AtBoundary(L"VERMGR", __func__, [&] {
+    RemoveUsedFiles(folder / "__MACOSX");
+    fs::recursive_directory_iterator next(folder);
+    while (next != end(next) && next.depth() < kDeepest) {
+      const fs::directory_entry file = *next;
+      ++next;
+      if (!fs::is_regular_file(file.symlink_status())) continue;
+      if (file.path().filename() == ".DS_Store")
+        fs::remove(file);
+      else if (HasHarmlessName(file))
+        fs::permissions(file, kExecutable, fs::perm_options::remove);
+    }
+  });
+}
+
 bool SignCheck(const fs::path& folder) {
   TP_LOG(L"VERMGR", Info, L"Sign checker start");
   const bool passes = AtBoundary(L"VERMGR", __func__, false, [&] {
-    // Whoever later looks through the installed folders has one open for each level.
-    constexpr int kDeepest = 20;
     int left = 1000;  // files and folders: a scan waits for this check
     fs::recursive_directory_iterator entry(folder);
     while (entry != end(entry) && entry.depth() < kDeepest && --left >= 0 && MayBeInstalled(*entry))

@@ -21,8 +21,12 @@ bool MayBeUnsigned(const ghc::filesystem::path& file);
 // installed file by file would be half old and half new.
 bool IsBundle(const ghc::filesystem::path& folder);
 
+// After unpacking: a Mac packs files of its own with the others, and pictures, texts and packages
+// that may be executed, as each file may on exFAT. The first go, the others lose that right.
+void TidyUnpacked(const ghc::filesystem::path& folder);
+
 // Looks at all that an archive has brought. Every file is the maker's, but for those that may be
 // unsigned. False also for links, bundles, names of folders that come and go with an installation,
-// programs in the place of a tool's folder, folders that lie very deep, and more than 1000 files and
-// folders.
+// programs in the place of a tool's folder, folders that lie very deep, and more than 1000 files
+// and folders.
 bool SignCheck(const ghc::filesystem::path& folder);

@@ -15,6 +15,11 @@ namespace {
 
 constexpr size_t kTable = 446, kEntry = 16, kType = 4, kFirst = 8, kCount = 12;
 
+// A memory card in health mode answers with something else.
+bool IsBootRecord(const MBRData& record) {
+  return record.sector[510] == 0x55 && record.sector[511] == 0xAA;
+}
+
 bool _ReadMBRData(int descriptor, MBRData& record) {
   const auto length = static_cast<std::int64_t>(record.sector.size());
   if (mac::raw::read(descriptor, record.sector.data(), record.sector.size()) == length) return true;
@@ -62,14 +67,14 @@ bool _CheckAuthorization(int diskNumber, MBRData& record) {
   if (const int descriptor = mac::raw::open(node); descriptor >= 0) {
     const bool read = _ReadMBRData(descriptor, record);
     mac::raw::close(descriptor);
-    return read;
+    return read && IsBootRecord(record);
   }
   size_t delivered = 0;
   if (!_GetAuthorization(node, record, delivered)) {
     TP_LOG(kDiskModule, Failure, L"_GetAuthorization failed");
     return false;
   }
-  if (delivered == record.sector.size()) return true;
+  if (delivered == record.sector.size()) return IsBootRecord(record);
   TP_LOG(kDiskModule, Failure, L"After _GetAuthorization also open failed");
   return false;
 }

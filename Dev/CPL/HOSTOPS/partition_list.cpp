@@ -110,37 +110,26 @@ bool SetTypeName(CPLPartitionInfo& partition, const std::string& content,
 }
 
 // The container may lie on several disks: its size is that of all of them.
-bool MeasureContainer(const mac::io_service_t& entry, const std::string& disk,
+void MeasureContainer(const mac::io_service_t& entry, const std::string& disk,
                       CPLPartitionInfo& partition) {
   const mac::Value container = _GetAPFSContainerDict(entry)["Containers"][0];
   if (!container.exists()) {
     TP_LOG_AS("GetDiskPartitionList", kDiskModule, Failure,
               L"Failed to get APFS container disk list from diskutil, diskNum: " << disk.substr(4));
-    return false;
+    return;
   }
   partition.isComplexContainer = container["PhysicalStores"].size() >= 2;
-  partition.partitionSize = SizeOfStores(container);
-  return true;
+  partition.partitionSize = std::max(partition.partitionSize, SizeOfStores(container));
 }
 
-bool MeasureCoreStorage(const mac::io_service_t& entry, const std::string& disk,
+void MeasureCoreStorage(const mac::io_service_t& entry, const std::string& disk,
                         CPLPartitionInfo& partition) {
-  const char* function = "GetDiskPartitionList";
-  const mac::Value volume = CoreStorageVolumeOf(entry, disk, function).description;
-  if (!volume.exists()) return false;
-  const std::string mountPoint = volume[mac::kDADiskDescriptionVolumePathKey].asString();
-  if (mountPoint.empty()) {
-    TP_LOG_AS(function, kDiskModule, Failure, L"Failed to get mountpoint, volume: " << disk);
-    return false;
-  }
   partition.isComplexContainer = true;
-  if (volume[mac::kDADiskDescriptionVolumeKindKey].asString() != "hfs") return true;
-  const std::string name = volume[mac::kDADiskDescriptionMediaBSDNameKey].asString();
-  // What the disk utility cannot read is not offered to the user.
-  if (!DiskUtilityList(function, L"disk volumes", {"info", "-plist", name}).exists()) return false;
+  const mac::Value volume = CoreStorageVolumeOf(entry, disk, "GetDiskPartitionList").description;
+  if (volume[mac::kDADiskDescriptionVolumeKindKey].asString() != "hfs") return;
   mac::StatFs fileSystem;
+  const std::string mountPoint = volume[mac::kDADiskDescriptionVolumePathKey].asString();
   if (mac::statfs(mountPoint, fileSystem)) partition.partitionSize = fileSystem.size;
-  return true;
 }
 
 bool FillPartition(const mac::io_service_t& entry, const std::string& disk,
@@ -149,13 +138,10 @@ bool FillPartition(const mac::io_service_t& entry, const std::string& disk,
   partition.partitionNumber = static_cast<int32_t>(property("Partition ID").asInt());
   partition.bsdName = UTF8ToWide(property("BSD Name").asString());
   const std::string content = property("Content").asString();
-  if (content == kAPFSContainer) {
-    if (!MeasureContainer(entry, disk, partition)) return false;
-  } else if (content == kCoreStorage) {
-    if (!MeasureCoreStorage(entry, disk, partition)) return false;
-  } else {
-    partition.partitionSize = property("Size").asUInt();
-  }
+  // Also of what can't be measured: its place isn't free.
+  partition.partitionSize = property("Size").asUInt();
+  if (content == kAPFSContainer) MeasureContainer(entry, disk, partition);
+  if (content == kCoreStorage) MeasureCoreStorage(entry, disk, partition);
   if (property("Preferred Block Size").asUInt()) {
     partition.partitionOffset = property("Base").asUInt();
   }
@@ -204,11 +190,14 @@ bool CPLDiskImplMac::GetDiskPartitionList(std::vector<CPLPartitionInfo>& partiti
     TP_LOG_AS("GetDiskPartitionList", kDiskModule, Failure, text << name);
     return false;
   };
-  const std::optional<WholeDisk> whole = OpenWholeDisk(name, __func__);
+  std::optional<WholeDisk> whole = OpenWholeDisk(name, __func__);
+  PartitionNames names{readMBR, false, {}};
+  if (readMBR && whole && whole->scheme == kMBR) {
+    names.read = _CheckAuthorization(diskNumber, names.data);
+    whole = OpenWholeDisk(name, __func__);  // he may have been asked for a day
+  }
   if (!whole) return false;
   const bool known = whole->scheme != kOther && whole->scheme != kNone;
-  PartitionNames names{readMBR, false, {}};
-  if (readMBR && whole->scheme == kMBR) names.read = _CheckAuthorization(diskNumber, names.data);
 
   const mac::io_service_t media = mac::DADiskCopyIOMedia(whole->disk);
   if (!media) return failed(L"Failed to copy IOMedia object, bsdName: ");

@@ -7,6 +7,7 @@
 #include "Dev/CPL/HOSTOPS/disk_object.h"
 #include "Dev/CPL/HOSTOPS/listing.h"
 #include "Dev/Foun/logger.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/Foun/texts.h"
 #include "mac/disks.h"
 
@@ -108,18 +109,20 @@ bool _FillOneDiskVolumeInfo(const std::string& name, CPLVolumeInfo& volume,
   }
 
   const std::string mountPoint = description[mac::kDADiskDescriptionVolumePathKey].asString();
-  if (mountPoint.empty()) return false;
   const mac::io_service_t media = mac::DADiskCopyIOMedia(disk);
   if (!media) return failed(L"Failed to get IOMedia entry from IORegistry, volume: ");
-  if (!IsShown(mountPoint, media)) return false;
+  if (!mountPoint.empty() && !IsShown(mountPoint, media)) return false;
 
   const mac::Value info = DiskUtilityList(__func__, L"disk volumes", {"info", "-plist", name});
   if (!info.exists()) return false;
+  // A locked volume can't be mounted before its user has unlocked it.
+  const bool isLocked = info["Encryption"].asBool() && info["Locked"].asBool();
+  if (mountPoint.empty() && !isLocked) return false;
   const std::optional<DriveType> driveType = DriveTypeOf(disk, description, media);
   if (!driveType) return false;
   volume.driveType = *driveType;
   if (info["Encryption"].asBool()) {
-    volume.encryptionStatus = info["Locked"].asBool() ? CPLVOL_LOCKED : CPLVOL_UNLOCKED;
+    volume.encryptionStatus = isLocked ? CPLVOL_LOCKED : CPLVOL_UNLOCKED;
   }
   volume.bsdName = bsdName;
   volume.volumeName = UTF8ToWide(description[mac::kDADiskDescriptionVolumeNameKey].asString());
@@ -182,6 +185,7 @@ bool _FillLVGVolInfo(const std::string& container, CPLVolumeInfo& group,
         CPLVolumeInfo data;
         const bool filled = _FillOneDiskVolumeInfo(source, data, false);
         group.bsdName = filled ? data.bsdName : L"";
+        if (data.encryptionStatus == CPLVOL_LOCKED) group.encryptionStatus = CPLVOL_LOCKED;
       }
     }
   }
@@ -231,6 +235,11 @@ bool _FillAPFSPartitionSchemeInfo(const mac::io_service_t& partition, CPLVolumeI
     if (name.empty() || covered.count(name)) continue;
     if (_FillOneDiskVolumeInfo(name, volume, false)) add(volume);
   }
+  const std::vector<CPLVolumeInfo>& inside = entry.apfsVolumes;
+  const bool isLocked = std::all_of(inside.begin(), inside.end(), [](const CPLVolumeInfo& volume) {
+    return volume.encryptionStatus == CPLVOL_LOCKED;
+  });
+  if (isLocked && !inside.empty()) entry.encryptionStatus = CPLVOL_LOCKED;
   return true;
 }
 
@@ -293,16 +302,15 @@ void SetPlace(const mac::io_service_t& partition, CPLVolumeInfo& entry) {
 
 bool CPLDiskImplMac::GetDiskVolumeList(std::vector<CPLVolumeInfo>& volumes, int diskNumber,
                                        bool oneDisk, bool) {
-  const mac::Value disks =
-      DiskUtilityList(__func__, L"physical disks", {"list", "-plist", "physical"});
+  // The list of all disks hangs as long as any of them is dying, or being changed.
+  const std::string which = oneDisk ? DiskName(diskNumber) : "physical";
+  const mac::Value disks = DiskUtilityList(__func__, L"physical disks", {"list", "-plist", which});
   if (!disks.exists()) return false;
 
   for (const mac::Value& disk : disks["WholeDisks"].items()) {
     for (const mac::io_service_t& partition : PartitionsOf(disk.asString())) {
       CPLVolumeInfo entry;
       SetPlace(partition, entry);
-      // Volumes are asked for one by one, which takes its time: not for those of other disks.
-      if (oneDisk && static_cast<int>(entry.diskNumber) != diskNumber) continue;
       if (FillEntry(partition, disk.asString(), oneDisk, entry)) volumes.push_back(entry);
     }
   }

@@ -19,12 +19,7 @@ class AuthRequired : public FEATMODULES::__IAuthRequired {
 template <class Look>
 void ForEachDrive(const IDIM& disks, Look look) {
   for (unsigned disk = 0; disk < disks.GetDiskCount(); ++disk) {
-    if (const Owned<IDIComm> record{disks.GetNewDiskInfo_Common(disk)}) {
-      look(disk, *record);
-    } else {
-      TP_LOG_AS("AuthenticateSSDsAndUpdateVM", L"UIMGR", Failure,
-                L"Failed to get disk object [" << disk << L"]");
-    }
+    if (const Owned<IDIComm> record{disks.GetNewDiskInfo_Common(disk)}) look(disk, *record);
   }
 }
 

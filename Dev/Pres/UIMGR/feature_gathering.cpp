@@ -256,10 +256,7 @@ void FeatList::GatherFeatureListFromVM() {
   std::vector<Drive> drives;
   for (unsigned disk = 0; disk < disks.GetDiskCount(); ++disk) {
     const Owned<IDIComm> record(disks.GetNewDiskInfo_Common(disk));
-    if (!record) {
-      TP_LOG(L"UIMGR", Failure, L"Failed to get disk object [" << disk << L"]");
-      continue;
-    }
+    if (!record) continue;
     Subject subject{disk, *record, disks.GetIntfTypeOfDev(disk), {}, modules};
     GetModelSpecificWrapper(record->GetModelName(), PolicyRevision(*record), record->GetSerialNo(),
                             subject.server);

@@ -85,7 +85,9 @@ bool PerfMonitor::RemovePerfHistory() {
   bool removed = false;
   if (Pause()) {
     std::error_code error;
-    removed = ghc::filesystem::remove(UserDataFolder() / "Hist.dat", error);
+    // The next weekly report would else bring what the dashboard has left for it.
+    for (const char* file : {"FITTemp", "FITPerf", "smartData", "Hist.dat"})
+      if (!error) removed = ghc::filesystem::remove(UserDataFolder() / file, error);
     if (error) {
       TP_LOG(L"UIMGR", Failure, L"std exception");
     } else if (!removed) {

@@ -26,10 +26,7 @@ std::vector<DescribedDrive> DescribeDrives(const IDIM& disks, ISIM& host) {
 
   std::vector<std::function<void()>> lookUps;
   for (DescribedDrive& drive : drives) {
-    if (!drive.record) {
-      TP_LOG_AS("GetFeatureListViaT2", L"UIMGR", Failure, L"Disk object not found");
-      continue;
-    }
+    if (!drive.record) continue;
     lookUps.push_back([&host, &drive] {
       const auto number = static_cast<unsigned char>(drive.record->GetPhysicalDriveNumber());
       host.UpdateSysInfoForUPPLC(&drive.controller, number);
@@ -67,15 +64,11 @@ void AddToReport(const DescribedDrive& drive, IVM& versions) {
 void ReportDrives(const std::vector<DescribedDrive>& drives, const IDIM& disks, IVM& versions) {
   versions.ClearSSDInfo();
   for (const DescribedDrive& drive : drives) {
+    if (!drive.record) continue;
     const Owned<ISICommon> health(disks.GetNewSmartInfo_Common(drive.disk));
     if (!health) {
       TP_LOG_AS("GetFeatureListViaT2", L"UIMGR", Failure,
                 L"Failed to get smart object for disk[" << drive.disk << L"]");
-    }
-    if (!drive.record) {
-      TP_LOG_AS("GetFeatureListViaT2", L"UIMGR", Failure,
-                L"Failed to get object for disk[" << drive.disk << L"]");
-      continue;
     }
     AddToReport(drive, versions);
     versions.CheckFWUpdateT3File(drive.record->GetSerialNo(), drive.record->GetFWRevision(),

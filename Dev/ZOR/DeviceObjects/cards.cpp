@@ -12,6 +12,7 @@
 #include "Dev/Foun/logger.h"
 #include "Dev/Foun/registry_walk.h"
 #include "Dev/ZOR/DeviceObjects/frame.h"
+#include "Dev/ZOR/ZORCommon/card_answers.h"
 #include "mac/clock.h"
 
 namespace {
@@ -66,9 +67,20 @@ const char* NameIn(const product::CardModel (&table)[Rows], char code) {
 
 // ---- What a card's health record says ----
 
+using Sector = std::vector<uint8_t>;
+
+std::optional<Sector> ReadHealthRecord(const wchar_t* module, IGenericXfer& transfer) {
+  OpenCard card(module, transfer);
+  if (!card) return {};
+  mac::Sleep(std::chrono::milliseconds(200));
+  if (!card.Enter(&IGenericXfer::EnterHealthModeAndCheckSign)) return {};
+  Sector record(card.sector, card.sector + sizeof card.sector);
+  return card.LeaveHealthMode() ? std::optional(record) : std::nullopt;
+}
+
 class HealthRecord {
  public:
-  explicit HealthRecord(const char* sector) : bytes_(sector, sector + 512), record_(bytes_) {}
+  explicit HealthRecord(Sector sector) : bytes_(std::move(sector)), record_(bytes_) {}
 
   char Code() const { return static_cast<char>(record_[76]); }
 
@@ -99,7 +111,7 @@ class HealthRecord {
   }
 
  private:
-  const std::vector<uint8_t> bytes_;
+  const Sector bytes_;
   const ByteView record_;
 };
 
@@ -117,13 +129,11 @@ int Card::Execute() {
 }
 
 int Card::_ExecuteImp() {
-  std::optional<OpenCard> card(std::in_place, module_, *transfer_);
-  if (!*card) return DEV_NO_DATA;
-  mac::Sleep(std::chrono::milliseconds(200));
-  if (!card->Enter(&IGenericXfer::EnterHealthModeAndCheckSign)) return DEV_NO_DATA;
-  const HealthRecord record(card->sector);
-  if (!card->LeaveHealthMode()) return DEV_NO_DATA;
-  card.reset();  // the disk utility may take its time
+  static CardAnswers<Sector> cards;
+  const auto sector =
+      cards.Get(transfer_->GetDevPath(), [this] { return ReadHealthRecord(module_, *transfer_); });
+  if (!sector) return DEV_NO_DATA;
+  const HealthRecord record(*sector);
 
   unsigned long long blocks = 0, blockSize = 0;
   transfer_->GetDiskSize(blocks, blockSize);

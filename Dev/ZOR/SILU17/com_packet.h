@@ -52,7 +52,7 @@ class PayloadMaker {
 class ResponseParser {
  public:
   enum eTokenType : int32_t { TinyAtom, ShortAtom, MediumAtom, LongAtom, ControlToken };
-  static constexpr unsigned char kFail = 0x3F;
+  static constexpr unsigned char kNotAuthorized = 0x01, kFail = 0x3F;
 
   ResponseParser() = default;
   ~ResponseParser();

@@ -22,9 +22,9 @@ int ScopedSession::Begin(eUID sp, eUID authority, std::vector<unsigned char> cre
   turn_.reset(device->m_pScsiXfer->TakeTurn());
   if (!turn_) return result = SILC_FAILED;
   result = device->StartSession(sp, authority, credential);
-  // An earlier user of the drive may have left a session open.
-  if (result != SILC_OK && device->StackReset() == SILC_OK &&
-      device->Init(device->m_isFPCapable) == SILC_OK) {
+  // An earlier user of the drive may have left a session open. A wrong credential counts each time.
+  if (result != SILC_OK && device->m_status != ResponseParser::kNotAuthorized &&
+      device->StackReset() == SILC_OK && device->Init(device->m_isFPCapable) == SILC_OK) {
     result = device->StartSession(sp, authority, credential);
   }
   if (result != SILC_OK) {

@@ -29,7 +29,7 @@ class ScopedSession {
   ScopedSession& operator=(const ScopedSession&) = delete;
 
   // 1 or 2. An empty credential makes the session anybody's. A refused start is tried once more
-  // after a stack reset, so a wrong credential costs two tries. Wipes the credential.
+  // after a stack reset, unless the credential is wrong. Wipes the credential.
   int Begin(eUID sp, eUID authority, std::vector<unsigned char> credential, bool withTransaction);
 
   // Notes a step's result and says whether it is 1. Else logs `failure`, with the result behind it

@@ -99,10 +99,10 @@ int ZOR_UsbNVMeWithTCG::SetFingerprintInfo(unsigned int slot, const std::string&
 }
 
 // All slots, since the record misses fingers whose enrolment nobody followed to its end. Failures
-// are logged: the password that guarded the fingers is gone already.
+// are logged: the password that guarded the fingers is gone already. No list would show what stays.
 void ZOR_UsbNVMeWithTCG::RemoveAllFingerprints(const char* operation) {
   for (unsigned slot = 0; slot < kFingerprintSlots; ++slot) {
-    if (RemoveFingerprint(slot) != eResult_Done) {
+    if (RemoveFingerprint(slot) != eResult_Done && RemoveFingerprint(slot) != eResult_Done) {
       TP_LOG_AS(operation, kModule, Failure, L"Failed to remove fingerprint");
     }
     if (SetFingerprintInfo(slot, "") != eResult_Done) {

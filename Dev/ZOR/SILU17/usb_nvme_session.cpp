@@ -92,7 +92,6 @@ int ZOR_UsbNVMeWithTCG::StartSession(eUID sp, eUID authority, const Bytes& crede
 // would open a session all the same: anybody's.
 int ZOR_UsbNVMeWithTCG::Prove(const char* operation, eUID sp, eUID authority,
                               const std::string& credential, const wchar_t* failure) {
-  constexpr unsigned kNotAuthorized = 1;
   if (credential.empty()) return eResult_Failed;
   return Guarded(operation, [&]() -> int {
     m_status = ResponseParser::kFail;
@@ -100,7 +99,7 @@ int ZOR_UsbNVMeWithTCG::Prove(const char* operation, eUID sp, eUID authority,
     if (session.Step(session.Begin(sp, authority, AsBytes(credential), false), failure)) {
       return session.Finish();
     }
-    return m_status == kNotAuthorized ? eResult_Failed : eResult_Unclear;
+    return m_status == ResponseParser::kNotAuthorized ? eResult_Failed : eResult_Unclear;
   });
 }
 

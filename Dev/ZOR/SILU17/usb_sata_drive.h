@@ -104,6 +104,7 @@ class ZOR_UsbAtaWithSAT : public PlainPortable {
   const Owned<IAtaXfer> ataXfer_;
   const Owned<IScsiXfer> scsiXfer_;
   std::optional<SecureAreaKey> secureAreaKey_;  // once it was needed
+  bool hasSalts_ = true;                        // the drive has given some for the last digest
 
   // What the last `CheckStatus` found.
   Bytes status_;

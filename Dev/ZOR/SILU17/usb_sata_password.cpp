@@ -39,12 +39,14 @@ bool ZOR_UsbAtaWithSAT::GetHashedPassword(const std::string& password, Bytes& di
   constexpr size_t kLength = 32;  // of password, digest and salt 2
   constexpr size_t kSalt1 = 48, kSalt1Length = 16, kSalt2 = 0;
 
-  const Bytes salts = ReadLog(SALTS);
+  Bytes salts = ReadLog(SALTS);
+  if (!ByteView(salts).HoldsData()) salts = ReadLog(SALTS);  // a refused read brings none
   digest.assign(kLength, 0);
   if (password.size() > kLength) {
     TP_LOG(kModule, Failure, L"Buffer overflow while copying");
     throw Refusal{L"Failed to get hash"};  // it is wrong
   }
+  hasSalts_ = ByteView(salts).HoldsData();
   Bytes block(2 * kLength);
   const WipeAtEnd wipe(block);
   std::copy(password.begin(), password.end(), block.begin());
@@ -74,12 +76,14 @@ PortablePage ZOR_UsbAtaWithSAT::ProofPage(const std::string& password) {
   return page;
 }
 
-// In the legacy protocol an unlocked drive can't be asked, and any password passes.
+// In the legacy protocol an unlocked drive can't be asked, and any password passes. Without salts
+// the right one is refused, too.
 int ZOR_UsbAtaWithSAT::ValidatePassword(const std::string& password) {
-  return Guarded(__func__, [&] {
+  const int result = Guarded(__func__, [&] {
     if (protocol_ == kLegacy && GetMode() != eMode_Locked) return;
     WriteLog(VALIDATE, ProofPage(password));
   });
+  return result == eResult_Failed && !hasSalts_ ? int{eResult_Unclear} : result;
 }
 
 int ZOR_UsbAtaWithSAT::Unlock(const std::string& password) {

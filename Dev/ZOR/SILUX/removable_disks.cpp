@@ -7,6 +7,7 @@
 #include "Dev/Foun/registry_walk.h"
 #include "Dev/ZOR/SILUX/scanner.h"
 #include "Dev/ZOR/Transfers/raw_disk.h"
+#include "Dev/ZOR/ZORCommon/card_answers.h"
 #include "Dev/ZOR/ZORCommon/index_detail.h"
 #include "mac/disks.h"
 
@@ -81,8 +82,14 @@ bool _CheckIsOrvendaSDCAndUFD(UsbDevIndexDetail& detail) {
 }
 
 DevIndex::eIntfType _DecidePassThroughType(UsbDevIndexDetail& detail, uint32_t unit) {
+  static CardAnswers<UsbDevIndexDetail> cards;
   const auto disk = DiskNamed(DiskName(unit));
-  if (_CheckForOrvendaOEM(disk) || !_CheckIsOrvendaSDCAndUFD(detail)) return DevIndex::UNKNOWN;
+  if (_CheckForOrvendaOEM(disk)) return DevIndex::UNKNOWN;
+  const auto card = cards.Get(detail.GetDevPath(), [&] {
+    return _CheckIsOrvendaSDCAndUFD(detail) ? std::optional(detail) : std::nullopt;
+  });
+  if (!card) return DevIndex::UNKNOWN;
+  detail = *card;
   detail.SetPT(UsbDevIndexDetail::PT_RAW_DISK);
   if (detail.GetDevType() == UsbDevIndexDetail::DEV_FLASH_DRIVE) return DevIndex::USB_FLASH_DRIVE;
   return _IsSDHost(disk) ? DevIndex::SD_CARD_SD_HOST : DevIndex::SD_CARD_USB_READER;

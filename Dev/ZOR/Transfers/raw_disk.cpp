@@ -12,12 +12,18 @@
 #include "Dev/Foun/disk_questions.h"
 #include "Dev/Foun/logger.h"
 #include "Dev/ZOR/Transfers/drive_turns.h"
+#include "mac/clock.h"
 #include "mac/disks.h"
 #include "mac/host.h"
 
 namespace {
 
 constexpr unsigned kSector = 512;
+// Reads of other programs end a series that the card counts, and nobody hears of it.
+constexpr int kDisturbances = 100;
+// After this time no further read begins: each one of a dying disk may take ten seconds. A machine
+// whose clock runs faster gets some real time.
+constexpr std::chrono::milliseconds kPatience{5000}, kRealPatience{500};
 
 // What a card answers to the last read of an entry series.
 constexpr char kModeText[] = "ENTERED ORVENDA CARD HEALTH REPORT MODE";
@@ -140,8 +146,13 @@ bool MacGenericXfer::ReadSector(uint64_t sector, char* buffer) {
 }
 
 int MacGenericXfer::EnterHealthMode(char* buffer) {
+  const mac::Deadline end(kPatience, kRealPatience);
   for (int attempt = 0; attempt < 5; ++attempt) {
     for (uint64_t sector : kSeriesB.sectors) {
+      if (end.Left().count() == 0) {
+        TP_LOG(L"SILUX", Failure, L"Disk is too slow for a card: " << path_);
+        return SILC_FAILED;
+      }
       if (ReadSector(sector, buffer)) continue;
       TP_LOG(L"SILUX", Failure, L"DataRead failed, retry count = " << attempt);
       break;
@@ -181,21 +192,24 @@ void MacGenericXfer::ReadHealthRecord(const EntrySeries& series, char* buffer) {
 }
 
 // Twenty reads in a row all over the first 4 GiB. Only the two top bits of their offsets are meant,
-// the rest is noise. After one that has failed the row begins anew: a card that stays in the mode
-// is lost to its owner.
+// the rest is noise. After one that has failed the row begins anew, and so it does when the card
+// still answers with its record: one that stays in the mode is lost to its owner.
 int MacGenericXfer::ExitHealthMode(char* buffer) {
   return Answer(__func__, [&] {
-    int failures = 0;
+    int failures = 0, disturbances = 0;
     for (uint32_t inRow = 0; inRow < 20;) {
       const uint32_t noise = RandomWord() & 0xFFFF;
       const uint32_t offset = (inRow + 2) % 4 << 30 | noise << 14;
-      if (DataRead(offset, FROM_START, buffer, kSector) == SILC_OK) {
-        ++inRow;
-        continue;
+      if (DataRead(offset, FROM_START, buffer, kSector) != SILC_OK) {
+        TP_LOG_AS("ExitHealthMode", L"SILUX", Failure, L"DataRead failed");
+        if (++failures == 5) return SILC_FAILED;
+        inRow = 0;
+      } else if (++inRow == 20 && ReadSector(0, buffer) && IsSigned(buffer)) {
+        inRow = 0;
+        if (++disturbances < kDisturbances) continue;
+        TP_LOG_AS("ExitHealthMode", L"SILUX", Failure, L"Card stays in health mode");
+        return SILC_FAILED;
       }
-      TP_LOG_AS("ExitHealthMode", L"SILUX", Failure, L"DataRead failed");
-      if (++failures == 5) return SILC_FAILED;
-      inRow = 0;
     }
     inHealthMode_ = false;
     return SILC_OK;
@@ -205,12 +219,16 @@ int MacGenericXfer::ExitHealthMode(char* buffer) {
 // One read anywhere in a range of its own, then sixteen that carry two bytes of the command each.
 int MacGenericXfer::ExecuteFirstCmd(unsigned char* command, char* buffer) {
   return Answer(__func__, [&] {
-    bool arrived = ReadSector(0x800020 + (RandomWord() & 0x1FFF9F), buffer);
-    for (uint64_t k = 0; arrived && k < 16; ++k) {
-      arrived = ReadSector(
-          (6 + k) << 21 | uint64_t{command[2 * k + 1]} << 13 | uint64_t{command[2 * k]} << 5,
-          buffer);
+    for (int disturbances = 0; disturbances < kDisturbances; ++disturbances) {
+      bool arrived = ReadSector(0x800020 + (RandomWord() & 0x1FFF9F), buffer);
+      for (uint64_t k = 0; arrived && k < 16; ++k) {
+        arrived = ReadSector(
+            (6 + k) << 21 | uint64_t{command[2 * k + 1]} << 13 | uint64_t{command[2 * k]} << 5,
+            buffer);
+      }
+      if (!arrived) return SILC_FAILED;
+      if (!IsSigned(buffer)) return SILC_OK;  // else it is the card's record, no answer
     }
-    return arrived ? SILC_OK : SILC_FAILED;
+    return SILC_FAILED;
   });
 }

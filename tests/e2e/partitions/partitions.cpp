@@ -153,13 +153,15 @@ TEST_F(AllDisks, ShowWhatTheyHold) {
 
 // Its partition table can't name what lies behind 2 TiB.
 TEST_F(Partitions, OfALargeDiskEndBeforeIts) {
+  const std::string order = R"({"DP_DISK_INDEX":255,"PHYSICAL_DRIVE_NUMBER":)" +
+                            DiskOf("usb-sata").substr(4) +
+                            R"(,"PARTITION_STYLE":0,"CREATE_PARTITIONS_LIST":
+         [{"PARTITION_FILE_SYSTEM":1,"PARTITION_LABEL":"A","PARTITION_SIZE":1099511627776}]})";
   Macctl("detach usb-sata");
+  EXPECT_EQ(Tell(2, order)["ERR_TYPE"], 2) << "too early";
   Macctl("attach usb-sata sectors=6442450944");
-  const std::string number = DiskOf("usb-sata").substr(4);
   Macctl("set prompt hold");  // all partitions are primary: nobody is asked which
-  const Json::Value answer = Tell(2, R"({"DP_DISK_INDEX":255,"PHYSICAL_DRIVE_NUMBER":)" + number +
-                                         R"(,"PARTITION_STYLE":0,"CREATE_PARTITIONS_LIST":
-                     [{"PARTITION_FILE_SYSTEM":1,"PARTITION_LABEL":"A","PARTITION_SIZE":1099511627776}]})");
+  const Json::Value answer = Tell(2, order);
   EXPECT_EQ(answer["ERR_TYPE"], 0);
   EXPECT_EQ(LayoutIn(answer), "exfat A 1048576, free 1048575, beyond 1048576");
   EXPECT_EQ(answer["DISK_INFO"]["PARTITION_LIST"][2]["PARTITION_STARTING_OFFSET"].asUInt64(),
@@ -338,6 +340,19 @@ TEST_F(Partitions, AreChangedAsTheUserHasSeenThem) {
   for (int command : {3, 5, 4, 4}) EXPECT_EQ(Tell(command, order)["ERR_TYPE"], command);
   EXPECT_EQ(AllBut(""), before);
 
+  // A place counts together with its size, and once an answer has shown them, be it a refusal.
+  const Json::Value films = Tell(4, order)["DISK_INFO"]["PARTITION_LIST"][3];
+  divide(256);
+  Json::Value again = order;
+  again["FORMAT_PARTITION_DETAILS_PART_STARTING_OFFSET"] =
+      films["PARTITION_STARTING_OFFSET"].asUInt64() - 256 * kMiB;
+  const uint64_t size = films["PARTITION_TOTAL_SIZE"].asUInt64();
+  for (const auto& [said, error] : {std::pair(size, 3), {0, 3}, {size, 0}}) {
+    again["FORMAT_PARTITION_DETAILS_PART_TOTAL_SIZE"] = said;
+    EXPECT_EQ(Tell(3, again)["ERR_TYPE"], error) << said;
+  }
+
+  divide(512);
   Tell(1, order);
   for (int command : {3, 5, 4}) EXPECT_EQ(Tell(command, order)["ERR_TYPE"], 0) << command;
   EXPECT_EQ(LayoutOf("usb-sata"), "msdos EFI 200, exfat Old 512, apfs{Work} 7478");
@@ -350,6 +365,47 @@ TEST_F(Partitions, AreChangedAsTheUserHasSeenThem) {
   EXPECT_EQ(Tell(3, order)["ERR_TYPE"], 0);
   EXPECT_EQ(LayoutOf("usb-sata"),
             "msdos EFI 200, exfat Old 512, apfs{Work} 2048, exfat New/64K 1024");
+}
+
+// A flash drive is often named by its number, and the next one of the pack is divided as it is.
+TEST_F(Partitions, OfTheNextDiskWithTheNumberStay) {
+  const std::string disk = DiskOf("usb-sata");
+  Json::Value order = Format("usb-sata", "s4");
+  const auto next = [&] {
+    Macctl("detach usb-sata");
+    EXPECT_EQ(LayoutIn(Tell(1, order)), "");
+    Macctl("attach usb-sata");
+    ASSERT_EQ(DiskOf("usb-sata"), disk);
+  };
+  ASSERT_EQ(Diskutil({"partitionDisk", disk, "GPT", "exfat", "Old", "1073741824b", "apfs", "Work",
+                      "4294967296b", "exfat", "Films", "1073741824b"})
+                .status,
+            0);
+  order["DP_DISK_INDEX"] = 255;
+  order["PHYSICAL_DRIVE_NUMBER"] = std::stoi(disk.substr(4));
+  const Json::Value shown = Tell(1, order);
+  const Json::Value& films = shown["DISK_INFO"]["PARTITION_LIST"][3];
+  order["FORMAT_PARTITION_DETAILS_PART_STARTING_OFFSET"] = films["PARTITION_STARTING_OFFSET"];
+  order["FORMAT_PARTITION_DETAILS_PART_TOTAL_SIZE"] = films["PARTITION_TOTAL_SIZE"];
+  order["RESIZE_AND_CREATE_PARTITION_DETAILS_RESIZE_PART_MOUNT_POINT"] = Picked("Work", shown);
+  order["RESIZE_AND_CREATE_PARTITION_DETAILS_RESIZE_PART_SIZE"] = 2048 * kMiB;
+  order["CREATE_PARTITIONS_LIST"] = Json::arrayValue;
+  order["DELETE_AND_RESIZE_PARTITION_DETAILS_RESIZE_PART_MOUNT_POINT"] = Picked("Work", shown);
+  order["DELETE_AND_RESIZE_PARTITION_DETAILS_DELETE_PART_MOUNT_POINT"] = disk + "s4";
+  order["DELETE_AND_RESIZE_PARTITION_DETAILS_DELETE_PART_FILE_SYSTEM"] = 1;
+
+  next();
+  const auto before = AllBut("");
+  for (int command : {2, 3, 4, 5, 2}) EXPECT_EQ(Tell(command, order)["ERR_TYPE"], command);
+  EXPECT_EQ(AllBut(""), before);
+  Tell(1, order);
+  for (int command : {3, 5, 4, 2}) EXPECT_EQ(Tell(command, order)["ERR_TYPE"], 0) << command;
+  EXPECT_EQ(LayoutOf("usb-sata"), "");
+
+  next();  // a blank one
+  EXPECT_EQ(Tell(2, order)["ERR_TYPE"], 2);
+  EXPECT_EQ(LayoutIn(Tell(1, order)), "");
+  EXPECT_EQ(Tell(2, order)["ERR_TYPE"], 0);
 }
 
 // An administrator may take a day.

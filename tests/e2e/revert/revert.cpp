@@ -269,11 +269,21 @@ TEST_F(Forgotten, DriveThatHasGoneIsNoOther) {
   EXPECT_EQ(Support(), 0) << "nobody knows its disk, but it isn't the system's";
 }
 
-// Its secure area has no image, so it can't ask for a password either.
+// Its secure area has no image, so it can't ask for a password either. Whoever has set one all the
+// same needs no recovery, which would fail: what comes next is a reset.
 TEST_F(Forgotten, DriveWithoutItsImageIsRecovered) {
-  Macctl("drive usb-nvme area=0");
+  Macctl("drive usb-nvme mode=2 area=0");
   product.Rescan();
   EXPECT_EQ(Support(), kNeedsRecovery);
+  Macctl("drive usb-nvme mode=3 password=forgotten");
+  EXPECT_EQ(Support(), kUnsupported);
+  Macctl("drive usb-nvme mode=4");
+  EXPECT_EQ(Support(), kSupported);
+  EXPECT_EQ(Do(kRevert), kReverted);
+  EXPECT_EQ(Support(), kUnsupported) << "it has its image";
+
+  Macctl("drive usb-nvme mode=4 password=forgotten area=0");
+  product.Rescan();
   EXPECT_EQ(Do(kRecover), kNotRecovered) << "it is locked";
   Macctl("fault server files status=500 times=always");  // the image is there already
   EXPECT_EQ(Do(kRevertAndRecover), kRevertedAndRecovered);

@@ -53,3 +53,13 @@ TEST_F(PartitionsFeature, ClaimsNoDriveWhileTheAdministratorIsAwaited) {
   EXPECT_TRUE(Await([&] { return !received[kId].empty(); }));
   EXPECT_EQ(RecordedVolumes(drive), std::vector<std::wstring>{L"Films"});
 }
+
+TEST_F(PartitionsFeature, LeavesNoRecordOfVolumesThatWereErased) {
+  const unsigned drive = PlaceOf(*modules->GetDevIndexList(), "usb-sata");
+  const std::string command =
+      R"({"DP_CMD_TYPE":2,"PARTITION_STYLE":0,"CREATE_PARTITIONS_LIST":[],"DP_DISK_INDEX":)" +
+      std::to_string(drive) + "}";
+  ASSERT_EQ(modules->SendP2FMessage(kId, command.c_str()), 1);
+  EXPECT_TRUE(Await([&] { return !received[kId].empty(); }));
+  EXPECT_EQ(RecordedVolumes(drive), std::vector<std::wstring>());
+}

@@ -108,6 +108,15 @@ TEST_F(Orders, AreGivenUpDuringTheDownload) {
   EXPECT_LT(Mode(), 2) << "it is a new one";
 }
 
+TEST_F(Orders, TellThatThereIsNoNetwork) {
+  for (const int result : {3, 6}) {  // the server can't be asked; the download has failed
+    Do(kRevert, host.portable);
+    host.HearsUntil("RequestToDownload_SArea");
+    Do(kImage, host.portable, "REQ_RESULT", result);
+    EXPECT_THAT(host.HearsUntil(kAnswer), HasSubstr(R"("ERROR_TYPE":5)")) << result;
+  }
+}
+
 // That takes as long as somebody has files open there, and the owner finds the password just then.
 TEST_F(Orders, AreGivenUpWhileTheVolumesAreTakenOff) {
   Do(kRevert, host.portable);

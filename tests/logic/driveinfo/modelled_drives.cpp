@@ -137,6 +137,21 @@ TEST(ModelledDrives, NvmeOnesFollowTheirControllerAndModel) {
   EXPECT_EQ(link->GetPCIDeviceMaxWidth(), 2);
 }
 
+// While a card is asked, its files can't be read.
+TEST(ModelledDrives, ACardThatStaysIsAskedOnce) {
+  Drives drives({"sd-card", "flash"});
+  for (const std::string card : {"sd-card", "flash"}) {
+    SCOPED_TRACE(card);
+    const auto first = drives.Common(card);
+    Fault({"raw.open", DiskOf(card)}, {"times=always"});
+    drives.Scan();
+    const auto again = drives.Common(card);
+    ASSERT_TRUE(first && again);
+    EXPECT_STREQ(again->GetSerialNo(), first->GetSerialNo());
+    EXPECT_EQ(again->GetInterface(), first->GetInterface());
+  }
+}
+
 // The reader's revision and the card's codes decide.
 TEST(ModelledDrives, CardsRunAtFullSpeedInSomeReaders) {
   Drives drives({"sd-card"});
@@ -163,6 +178,8 @@ TEST(ModelledDrives, CardsRunAtFullSpeedInSomeReaders) {
       {"A", 'A', second[1], 0x32, true}, {"O", 'O', second[1], 0x32, false},
   };
   for (const auto& one : kCases) {
+    Macctl("detach sd-card");
+    Macctl("attach sd-card");  // with the same disk number
     control::Run({"drive", "sd-card", std::string("code=") + one.code,
                   std::string("serial=12345678") + one.controller + "1234567890A"});
     reader(one.reader, one.revision);

@@ -13,6 +13,7 @@
 
 using testing::Contains;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -42,6 +43,20 @@ TEST_F(Refresh, ADriveThatFailsCostsOnlyItself) {
   EXPECT_FALSE(drives.Common(1));
   EXPECT_EQ(drives->UpdateOneDiskInfo(0), 2);
   EXPECT_EQ(drives->UpdateOneDiskInfo(3), 1);
+}
+
+// Indexes of drives that have left stay, and callers ask for all.
+TEST_F(Refresh, OnlyADriveThatIsThereIsMissed) {
+  FakeDrive silent;
+  silent.execute = [] { return DEV_FAILED; };
+  const FakeDrives drives({silent});
+  drives->UpdateDiskInfo();
+  for (unsigned drive : {0, 1}) {
+    EXPECT_FALSE(drives.Common(drive));
+    EXPECT_EQ(drives->GetIntfTypeOfDev(drive), DIM_UNKNOWN);
+  }
+  EXPECT_THAT(LogRecords(), Contains(HasSubstr("No Common Disk Info detected for disk[0]")));
+  EXPECT_THAT(LogRecords(), Not(Contains(HasSubstr("disk[1]"))));
 }
 
 TEST_F(Refresh, WhatOthersFoundOutLastsUntilAFullOne) {
@@ -156,6 +171,13 @@ TEST_F(Refresh, DamagedHealthDataAreReadThrice) {
   goodOne = reads + 4;
   EXPECT_EQ(drives->UpdateSMARTInfo(0), 1);
   EXPECT_EQ(reads, goodOne - 1);
+  const auto isKnown = [&] {
+    return Owned<ISICommon>(drives->GetNewSmartInfo_Common(0)) != nullptr;
+  };
+  EXPECT_TRUE(isKnown());
+  goodOne = 0;
+  drives->UpdateDiskInfo();
+  EXPECT_FALSE(isKnown()) << "what was good may not be so any more";
   EXPECT_EQ(drives->UpdateSMARTInfo(1), 2);
 }
 

@@ -80,29 +80,31 @@ TEST_F(Decisions, NewLanguageModuleIsInstalledAtOnce) {
 // Each installation is reported, with the code of its failure.
 TEST_F(Decisions, ModulesThatWereAskedForAreInstalled) {
   const Archive archive;
-  WriteCode(archive / "libold.dylib", "5.10.0");
+  WriteCode(archive / "libold.dylib", "5.10.1");  // released since the scan
   const Offer offer = Package("old.zip", archive);
   std::vector<std::string> models;
   server_.answer = [&](const std::string& text) -> std::string {
     const Json::Value request = Parsed(text);
     if (request["MSG"] == "T3") return "{}";
     if (request["MSG"] != "U1")
-      return R"({"COMMON":[{"FUNCNAME":"none","VER":"1","ONLYBL":true},
+      return R"({"COMMON":[{"FUNCNAME":"heldback","VER":"1","ONLYBL":true},
+        {"FUNCNAME":"none","VER":"1","ONLYBL":true},
         {"FUNCNAME":"old","VER":"5.10.0","ONLYBL":true}],
         "SSDLIST":[{"MODEL":"other"},{"MODEL":"ours","ORVENDA":true}]})";
     models.push_back(request["UPDATEREQ"][0]["MODEL"].asString());
     Json::Value answer;
     answer["MSG"] = "V1";
     Json::Value& update = answer["UPDATERES"][0];
-    update["AVAIL"] = 0;
+    const Json::Value& function = request["UPDATEREQ"][0]["FUNCNAME"];
+    update["AVAIL"] = function == "heldback" ? 1 : 0;
     update["URL"] = tp_strutils::WideToUTF8(offer.url);
-    update["HASH"] = request["UPDATEREQ"][0]["FUNCNAME"] == "old" ? offer.digest : "";
+    update["HASH"] = function == "old" ? offer.digest : "";
     return JsonText(answer);
   };
   Versions()->SendT2AndParseData();
-  EXPECT_EQ(models, std::vector<std::string>({"ours", "ours"}));
+  EXPECT_EQ(models, std::vector<std::string>({"ours", "ours", "ours"}));
   EXPECT_EQ(Reports(), std::vector({105, 200}));
-  EXPECT_EQ(mac::CodeVersion(libraries_ / "libold.dylib"), "5.10.0");
+  EXPECT_EQ(mac::CodeVersion(libraries_ / "libold.dylib"), "5.10.1");
 }
 
 }  // namespace

@@ -205,16 +205,28 @@ TEST_F(Replacing, OldFilesStayUntilTheNewOnesHaveReachedTheDisk) {
 }
 
 TEST_F(Replacing, NothingGetsOlder) {
+  const auto version = [&](const char* file) { return mac::CodeVersion(libraries_ / file); };
   const Tree before = Installed();
-  Copy(new_, staged_);
-  WriteCode(libraries_ / "libmore.dylib", "2.0.1");
-  EXPECT_EQ(Install(), WRONG_VERSION);
-  fs::remove(libraries_ / "libmore.dylib");
   Copy(new_, staged_);
   WriteCode(staged_ / "Resources/addon.node", "");  // it could be of any age
   EXPECT_EQ(Install(), NO_VERSION);
   StartAgain();
   EXPECT_EQ(Installed(), before);
+
+  WriteCode(libraries_ / "libmore.dylib", "2.0.1");  // another module has brought it
+  Copy(new_, staged_);
+  EXPECT_EQ(Install(), kDone);
+  EXPECT_EQ(version("libmod.dylib"), "2.0.0");
+  EXPECT_EQ(version("libmore.dylib"), "2.0.1");
+
+  WriteCode(libraries_ / "libmod.dylib", "2.0.1");
+  StartAgain();
+  const Tree newer = Installed();
+  Copy(new_, staged_);
+  Write(staged_ / "Resources/a.png", "as old as the libraries");
+  EXPECT_EQ(Install(), WRONG_VERSION);
+  StartAgain();
+  EXPECT_EQ(Installed(), newer);
 }
 
 TEST_F(Replacing, ABundleStays) {

@@ -274,6 +274,11 @@ TEST_F(Roads, FirmwareComesWithItsFlasher) {
 
   Write(same / "a.zip", "firmware");
   EXPECT_EQ(ReadWholeFile(download(Package("a.zip", same))), "firmware");
+
+  const Offer older = Package("FWUP", options);
+  WriteCode(libraries_ / "librecordflash.dylib", "99.0.0");
+  EXPECT_EQ(download(older), package);
+  EXPECT_EQ(mac::CodeVersion(libraries_ / "librecordflash.dylib"), "99.0.0");
 }
 
 class Application : public Roads {
@@ -281,7 +286,8 @@ class Application : public Roads {
   Application() {
     server_.answer = [this](const std::string& request) -> std::string {
       if (Parsed(request)["MSG"] != "U1")
-        return R"({"COMMON":[{"FUNCNAME":"INSTALLER","VER":"99.0.0"}]})";
+        return R"({"COMMON":[{"FUNCNAME":"INSTALLER","VER":"99.0.0"},
+                             {"FUNCNAME":"PB","VER":"99.0.0"}]})";
       Json::Value answer;
       answer["MSG"] = "V1";
       answer["UPDATERES"].append(offer_);
@@ -367,6 +373,42 @@ TEST_F(Application, AReadOnlyFolderStopsNoLaterInstaller) {
     EXPECT_EQ(Update(), std::pair(0, 0));
   }));
   EXPECT_EQ(status, 0);
+}
+
+// The Finder adds files of its own, and on exFAT each file may be executed.
+TEST_F(Application, ArchivesThatWerePackedOnAMacAreTaken) {
+  const auto mayBeExecuted = [](const fs::path& file) {
+    return (fs::status(file).permissions() & fs::perms::owner_exec) != fs::perms::none;
+  };
+  const Archive archive;
+  WriteCode(archive / "libPBF.dylib", "99.0.0");
+  WriteCode(archive / "Orvenda_Talveron_Installer.pkg", "99.0.0");
+  for (const char* file : {"firmware.zip", "Resources/a.png", "Resources/.DS_Store",
+                           "__MACOSX/Resources/._a.png", ".DS_Store"})
+    Write(archive / file, "unsigned");
+  for (const auto& file : fs::recursive_directory_iterator(archive / ""))
+    fs::permissions(file, fs::perms::all);
+
+  const auto module = Package("PB.zip", archive);
+  ASSERT_EQ(versions_->DownloadFeatureFromServer(module.url.c_str(), module.digest.c_str()), 1);
+  EXPECT_EQ(versions_->ChangeFeatureFile(true, false), 1);
+  const fs::path resources = libraries_.parent_path() / "Resources";
+  EXPECT_FALSE(mayBeExecuted(resources / "a.png"));
+  EXPECT_FALSE(fs::exists(resources / ".DS_Store") || fs::exists(libraries_ / "__MACOSX"));
+  EXPECT_NE(versions_->DownloadFirmwareFromServer(module.url.c_str(), module.digest), L"");
+  offer_ = MakePackage(catalogue_, "INSTALLER", "99.0.0", archive);
+  offer_["AVAIL"] = 0;
+  EXPECT_EQ(Update(), std::pair(0, 0));
+
+  // It reaches nothing outside.
+  fs::remove_all(archive / "__MACOSX");
+  fs::create_directory_symlink(resources, archive / "__MACOSX");
+  fs::create_symlink(libraries_ / "filefetcher", archive / "b.png");
+  const auto linked = Package("PB.zip", archive);
+  EXPECT_EQ(versions_->DownloadFeatureFromServer(linked.url.c_str(), linked.digest.c_str()), 2);
+  EXPECT_EQ(versions_->GetDetailErrorCode(), 9);
+  EXPECT_TRUE(mayBeExecuted(libraries_ / "filefetcher"));
+  EXPECT_TRUE(fs::exists(resources / "a.png"));
 }
 
 TEST_F(Application, FailedDownloadIsReported) {

@@ -54,6 +54,9 @@ TEST_F(Flashers, NoneIsAskedWithoutAGoodImage) {
   for (const char* name : {"../image", "", ".."}) EXPECT_EQ(Update(Packed(outside), name), 5);
   const std::map<std::string, std::string> whole = {{"FW/DSRD.enc", kList}, {"FW/image.enc", "x"}};
   EXPECT_EQ(Update(Packed(whole, "FW/image.zip")), 5) << "an archive would be written there";
+  const std::map<std::string, std::string> variants = {{"FW/DSRD.enc", kList},
+                                                       {"FW/image.enc", "PK\3\4 and the rest"}};
+  EXPECT_EQ(Update(Packed(variants)), 5) << "this flasher can't choose one";
   EXPECT_TRUE(control::Records("flash").empty());
 }
 

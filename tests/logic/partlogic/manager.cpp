@@ -122,6 +122,31 @@ TEST_F(Manager, ChangesOnlyWhatTheUserHasSeen) {
   EXPECT_EQ(LayoutOf("usb-sata"), "msdos EFI 200, exfat Theirs 512");
 }
 
+TEST_F(Manager, ShowsTheDiskAsItIsAfterAnAdministratorsDialog) {
+  const auto divide = [&](const char* scheme, const char* size) {
+    EXPECT_EQ(Diskutil({"partitionDisk", DiskOf("usb-sata"), scheme, "exfat", "A", size}).status,
+              0);
+  };
+  for (const std::string answer : {"grant", "refuse"}) {
+    divide("MBR", "1073741824b");
+    Macctl("set prompt hold");
+    const size_t known = Macctl("show prompts").size();
+    DISK_INFO disk;
+    auto shown = std::async(std::launch::async, [&] {
+      return manager->GetDiskPartitionInformation(index, 0, true, disk);
+    });
+    while (Macctl("show prompts").size() == known) std::this_thread::yield();
+    divide("GPT", "2147483648b");
+    Macctl("set prompt " + answer);
+    EXPECT_TRUE(shown.get());
+    EXPECT_EQ(disk.style, ePARTLOGIC_GPT) << answer;
+    ASSERT_EQ(disk.partitions.size(), 2) << answer;
+    EXPECT_EQ(disk.partitions[1].partitionSize, 2048 * kMiB);
+    EXPECT_EQ(disk.partitions[1].partitionType, L"Primary Partition");
+    EXPECT_EQ(disk.volumes.at(0).totalSpace, 2048 * kMiB);
+  }
+}
+
 // Each answers its own failure code, and nothing is changed anywhere.
 TEST_F(Manager, RefusesWhatItCannotFindOrMake) {
   using Operation = std::function<ePARTLOGIC_Err(unsigned, unsigned char, std::wstring)>;

@@ -74,6 +74,24 @@ TEST_F(Fingers, AnEnrolmentEndsWhenTheDriveOrTheOwnerGivesUp) {
   EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
 }
 
+// The drive refuses to mark its slot as used: once, and then, though it has done it, twice.
+TEST_F(Fingers, AreEnrolledOnlyWhenTheyOpenTheDrive) {
+  const std::string fault =
+      "fault drive.tcg " + kDrive + " code=1 match=F8A80000000900030003A80000000600000017 skip=1";
+  Macctl(fault);
+  Enrol(2);
+  EXPECT_THAT(Names(), ElementsAre("-", "-", "Fingerprint3", "-"));
+  EXPECT_EQ(owner_->FP_Remove(owner_.disk, 2), 1);
+
+  ASSERT_EQ(owner_->FP_EnrollStart(owner_.disk, 2), 1);
+  Macctl(fault + " done=1 times=2");
+  int state = 0;
+  while (state < IPSSD::eFpState_Done) state = Next();
+  EXPECT_EQ(state, IPSSD::eFpState_Cancelled);
+  EXPECT_EQ(InReader(), 0u);
+  EXPECT_THAT(Names(), ElementsAre("-", "-", "-", "-"));
+}
+
 // Another user removes what there is. No finger must be taken after that, nor said to be.
 TEST_F(Fingers, AnEnrolmentEndsWithARemovalBesideIt) {
   const std::function<int()> removals[] = {
@@ -193,7 +211,7 @@ TEST_F(Fingers, ArentTakenByALockedDrive) {
   EXPECT_EQ(Next(), 4);
 }
 
-// The reader keeps them, and the table forgets them.
+// The reader keeps them, and the table forgets them. It has refused to remove one.
 TEST_F(Fingers, OfTheOwnerBeforeAResetDontOpenTheDrive) {
   const std::string psid = Macctl("drive " + kDrive)["options"]["psid"].asString();
   Enrol(1);
@@ -201,7 +219,9 @@ TEST_F(Fingers, OfTheOwnerBeforeAResetDontOpenTheDrive) {
   ASSERT_EQ(owner_->Revert(owner_.disk, psid, true), 1);
   EXPECT_EQ(Next(), 4);
   EXPECT_EQ(InReader(), 2u);
+  Macctl("fault drive.scsi " + kDrive + " key=5 asc=0x24 match=B5F00002 skip=1");
   EXPECT_EQ(owner_->SetMasterName(owner_.disk, "Bea", kPassword), 1);
+  EXPECT_EQ(Macctl("show faults").size(), 0u);
   EXPECT_EQ(InReader(), 0u);
 }
 

@@ -107,6 +107,14 @@ TEST(SecureArea, IsLeftAsItIsByWhatHoldsNone) {
   EXPECT_EQ(owner->Update_SArea(owner.disk, AreaFile(Area(0))), 1);
 }
 
+// The drive refuses to say what it has, twice after it has got the image.
+TEST(SecureArea, CountsAsWrittenWhenALaterLookShowsIt) {
+  Owner owner("usb-sata");
+  Macctl("fault drive.ata usb-sata error=4 match=B0D5C8 skip=1 times=2");
+  EXPECT_EQ(owner->Update_SArea(owner.disk, AreaFile(Area())), 1);
+  EXPECT_EQ(Macctl("show faults").size(), 0u);
+}
+
 struct Refusal {
   std::string drive, fault;
   int result;

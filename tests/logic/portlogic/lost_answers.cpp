@@ -156,15 +156,34 @@ TEST_F(WrongPassword, IsNotWhatADriveSaysThatHasLeft) {
   }
 }
 
-// It takes the right one neither, until it is plugged in anew.
+// Each costs one try. After the last the drive doesn't take the right one either, until it is
+// plugged in anew.
 TEST_F(WrongPassword, IsNotWhatADriveSaysThatHasHeardTooMany) {
-  owner_.Set({"tries=4"});
-  EXPECT_EQ(Try("wrong"), 7);
-  EXPECT_EQ(Try("wrong"), 7);
+  owner_.Set({"tries=5"});
+  for (int tries = 5; tries > 0; --tries) {
+    EXPECT_EQ(Try(kPassword), 1) << tries;
+    EXPECT_EQ(Try("wrong"), 7) << tries;
+  }
   EXPECT_EQ(Try(kPassword), 6);
   owner_.Replug();
   SetUp();
   EXPECT_EQ(Try(kPassword), 1);
+}
+
+// It has refused to tell the salts, without which the right one is none.
+TEST(WrongPasswordOfASataDrive, IsNotWhatItSaysWithoutItsSalts) {
+  Owner owner("usb-sata");
+  owner.Set({"mode=3", "password=" + std::string(kPassword)});
+  const struct {
+    int refusals;
+    const char* password;
+    int result;
+  } cases[] = {{1, kPassword, 1}, {1, "wrong", 7}, {2, kPassword, 6}};
+  for (const auto& [refusals, password, result] : cases) {
+    Macctl("fault drive.ata usb-sata error=4 match=B0D5D7 times=" + std::to_string(refusals));
+    EXPECT_EQ(owner->ValidatePassword(owner.disk, password), result) << refusals;
+    EXPECT_EQ(Macctl("show faults").size(), 0u);
+  }
 }
 
 }  // namespace

@@ -292,15 +292,20 @@ TEST_F(Steps, ADriveThatIsntReadyYetIsAskedAgain) {
   EXPECT_EQ(owner_.State().masterUserName, "Ada");
 }
 
-// It would hold up the owners of all others for minutes.
+// It would hold up the owners of all others for minutes. One that refuses has answered.
 TEST_F(Steps, ADriveThatNeverAnswersIsntAskedAgain) {
-  const Operation& state = kOperations[0];
+  control::SetClockSpeed(100);  // an answer takes no time
   const auto attempts = [&] {
-    EXPECT_EQ(Run(state, "Init"), 5);
+    EXPECT_EQ(Run(kOperations[0], "Init"), 5);
     return std::count(play_.asked.begin(), play_.asked.end(), "Init");
   };
-  EXPECT_EQ(attempts(), 3);
   Macctl("fault drive.scsi usb-nvme key=5 asc=0x24 times=always");
+  EXPECT_EQ(attempts(), 3);
+  Macctl("fault off");
+  Macctl("fault drive.slow usb-nvme seconds=1000000 times=always");
+  play_.meanwhile = [](const std::string& step) {
+    if (step == "Init") mac::Sleep(std::chrono::seconds(30));
+  };
   EXPECT_EQ(attempts(), 1);
 }
 

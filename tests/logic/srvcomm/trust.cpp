@@ -131,6 +131,28 @@ TEST(KeptList, NoOtherListMakesUpForARevocation) {
   }
 }
 
+// Its address may have signs that its file can't have. Such lists are often a company's own.
+TEST(KeptList, MayHaveAnOddAddress) {
+  const OwnMaker maker;
+  ReplaceFile(maker.served / "My%20CA.crl", RevocationList(maker.authority, {7}));
+  maker.Serve(RevocationList(maker.authority, {}));
+  const std::string odd = "URI:http://host/My%20CA.crl", unreachable = "URI:http://host/Our%20CA";
+  const struct {
+    std::string lists;
+    long serialNumber;
+    int result;
+  } kCases[] = {{odd, 1, eSSL_OK},
+                {odd, 7, eSSL_ERR_REVOKED},
+                {unreachable, 1, eSSL_ERR_CRL},
+                {unreachable + "," + kLists, 1, eSSL_OK}};
+  for (const auto& given : kCases) {
+    const auto certificate = maker.Certificate({kHost, given.serialNumber, given.lists});
+    const TlsServer server(kHost, certificate, [](SSL&) {});
+    EXPECT_EQ(Trusts(maker), given.result) << given.lists << " " << given.serialNumber;
+  }
+  EXPECT_TRUE(fs::exists(maker.product / "My_20CA.crl"));
+}
+
 TEST(KeptList, NeverTakesTheNameOfAnotherFile) {
   const OwnMaker maker;
   const fs::path history = maker.product / "Hist.dat";

@@ -50,6 +50,15 @@ TEST(Connect, GivesUpAtOnceWithoutAServer) {
   EXPECT_EQ(failures("Failed to get ip address by host name"), 1);
 }
 
+TEST(Connect, EachCaFileHasItsOwnTimeWithASlowServer) {
+  const OwnMaker maker;
+  const TlsServer server(
+      kHost, maker.Certificate(), [](SSL&) {}, 800ms);
+  TlsUse use = Impatient(2s);
+  use.limits.whole = kPatience;
+  EXPECT_EQ(TlsClient(use, nullptr).Connect(kHost, 443), eSSL_OK) << "with the third of them";
+}
+
 // However soon it does: the connection may stand for no longer than it takes to notice.
 TEST(Connect, AServerThatBreaksOffWasThere) {
   const OwnMaker maker;

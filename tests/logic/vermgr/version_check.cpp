@@ -178,6 +178,7 @@ TEST_F(VersionCheck, TheLastGoodAnswerHoldsWithoutTheServer) {
                                             "{}",
                                             "no JSON",
                                             R"({"MSG":"ERROR"})",
+                                            R"({"COMMON":null})",
                                             R"({"COMMON":[],"SSDLIST":{"a":{}}})",
                                             R"({"SSDLIST":[{"TEMP":{"WARNTEMP":-5}}]})",
                                             R"({"COMMON":[{"ONLYBL":"true"}]})",
@@ -197,6 +198,22 @@ TEST_F(VersionCheck, TheLastGoodAnswerHoldsWithoutTheServer) {
   EXPECT_STREQ(offered, "8.4.0");  // texts that were handed out stay
   EXPECT_EQ(versions_->GetSSDSystemNoticeDiskSize(), 0u);
   EXPECT_STREQ(versions_->GetTalveronUpdateVersion(), "8.4.0");  // no word on it is no change
+}
+
+TEST_F(VersionCheck, AnEmptyListMayBeNull) {
+  server_.answer = [](const std::string&) {
+    return R"({"COMMON":null,"SSDLIST":[{"SN":"S","LATESTFW":"F"}]})";
+  };
+  versions_->SendT2AndParseData();
+  EXPECT_EQ(Drive(*versions_, "S").newFwName, "F");
+
+  server_.answer = [](const std::string&) {
+    return R"({"COMMON":[{"FUNCNAME":"HOME"}],"SSDLIST":null})";
+  };
+  versions_->SendT2AndParseData();
+  IVM::AddFeatsForSSD common;
+  versions_->GetBasicSpecific(common);
+  EXPECT_EQ(common.feats.size(), 1u);
 }
 
 // Everybody would wait for its lists. One that is stored is no better.

@@ -132,6 +132,17 @@ TEST_F(Storage, AnIndexMeansOneDrive) {
   EXPECT_EQ(SentTo("sata").size() - sent, perScan) << "who stays is asked nothing";
 }
 
+TEST_F(Storage, ANewDriveHasNoVolumesOfAnother) {
+  const size_t all = RecordOf("usb-sata")->GetVolumeInfoList().size();
+  ASSERT_NE(all, 0u);
+  Macctl("detach sata");
+  Macctl("attach stranger like=usb-sata serial=S0STRANGER unit=2");  // that of "sata"
+  Macctl("fault program diskutil status=1 times=always");
+  modules->ScanDevices(false);
+  EXPECT_EQ(RecordOf("stranger")->GetVolumeInfoList().size(), 0u);
+  EXPECT_EQ(RecordOf("usb-sata")->GetVolumeInfoList().size(), all);
+}
+
 // Some makers give all their drives the same, or none.
 TEST_F(Storage, DrivesWithOneSerialNumberHaveAnIndexEach) {
   const unsigned first = NumberOf("usb-sata");

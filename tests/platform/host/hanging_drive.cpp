@@ -46,6 +46,18 @@ TEST(HangingDrive, CostsAllWhoAskAboutItOneMinuteTogether) {
   EXPECT_FALSE(disk->GetDiskSize(2, &size)) << "nobody has heard that it answers again";
 }
 
+TEST(HangingDrive, HidesNoOtherDrivesVolumes) {
+  mac::control::TestMachine machine({"usb-nvme", "usb-sata"});
+  for (const char* asked : {"physical", "disk2"})
+    Macctl(std::string("fault program diskutil ") + asked + " seconds=never times=always");
+  mac::control::SetClockSpeed(30);
+  const auto disk = DiskObject();
+  std::vector<CPLVolumeInfo> volumes;
+  EXPECT_FALSE(disk->GetDiskVolumeList(volumes, 2, true, false));
+  EXPECT_TRUE(disk->GetDiskVolumeList(volumes, 4, true, false));
+  EXPECT_EQ(volumes.size(), 1);
+}
+
 TEST(HangingDrive, IsAskedAgainAfterAnOrderAndWhenItComesBack) {
   mac::control::TestMachine machine({"usb-sata"});
   const auto disk = DiskObject();

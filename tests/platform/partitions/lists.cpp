@@ -3,12 +3,12 @@
 #include <gmock/gmock.h>
 
 #include "Dev/Foun/texts.h"
+#include "mac/drives/model.h"
 #include "tests/platform/host/objects.h"
 #include "tests/support/programs.h"
 
 using mac::control::TestMachine;
 using testing::ElementsAre;
-using testing::IsEmpty;
 using tp_strutils::WideToUTF8;
 
 namespace {
@@ -95,6 +95,30 @@ TEST(VolumeList, HoldsTheMountedVolumesOfAllDisks) {
           "external"));
 }
 
+// No system mounts them, and their user has to see what he should unlock.
+TEST(VolumeList, HoldsLockedVolumes) {
+  TestMachine machine({"usb-nvme"});
+  const std::string place = ", place 2 at 210763776 of disk2, external";
+  Lines expected = {"disk3 apfs Container disk3, 6283591681 of 8378122240" + place,
+                    "> disk3s1 apfs Work, 7679945387 of 8378122240" + place,
+                    "> disk3s3 apfs Notes, 7679945387 of 8378122240" + place + ", locked"};
+  Macctl("volume disk3s3 encrypted=1 locked=1");
+  for (const char* volume : {"disk3s2", "disk3s3"}) Diskutil({"unmount", volume});
+  EXPECT_EQ(Volumes(2, true), expected) << "one that is merely unmounted is none";
+
+  Diskutil({"unmount", "disk3s1"});
+  expected.erase(expected.begin() + 1);
+  expected[0] += ", locked";
+  EXPECT_EQ(Volumes(2, true), expected);
+
+  Macctl("volume disk3s3 locked=0");
+  EXPECT_THAT(Volumes(2, true), ElementsAre(testing::Not(testing::HasSubstr("locked"))));
+
+  Macctl("volume disk1s1 encrypted=1 locked=1");
+  EXPECT_THAT(Volumes(0, true)[1], testing::HasSubstr("apfs Mac HD")) << "a volume group";
+  EXPECT_THAT(Volumes(0, true)[1], testing::EndsWith(", locked"));
+}
+
 TEST(VolumeList, OfOneDiskShowsWhatCannotBeMounted) {
   TestMachine machine({"sata"});
   Macctl("describe disk2s3 DAVolumeNetwork true");
@@ -105,7 +129,8 @@ TEST(VolumeList, OfOneDiskShowsWhatCannotBeMounted) {
           "disk2s1 exfat Store, 805306368 of 1073741824, place 1 at 1048576 of disk2, internal",
           "disk2s4 EBD0A0A2-B9E5-4433-87C0-68B6B72699C7 Unmountable, place 4 at 1628438528 of "
           "disk2"));
-  EXPECT_THAT(Volumes(-1, true), IsEmpty());
+  std::vector<CPLVolumeInfo> none;
+  EXPECT_FALSE(DiskObject()->GetDiskVolumeList(none, -1, true, false)) << "no such disk";
 }
 
 TEST(VolumeList, KeepsTheUsersDataBesideAnUnreadableSystemVolume) {
@@ -161,6 +186,12 @@ TEST(PartitionList, TellsLogicalPartitionsByTheFirstSector) {
   Macctl("set prompt refuse");
   EXPECT_THAT(Partitions(2, true), ElementsAre(first, second, unknown[0], unknown[1]));
   EXPECT_EQ(Macctl("show prompts").size(), 2) << "who doesn't ask for the sector never prompts";
+
+  Macctl("set prompt grant");
+  mac::drives::Drive card("sd-card");
+  card.Change([&] { card.Set("power.mode", true); });
+  EXPECT_THAT(Partitions(2, true), ElementsAre(first, second, unknown[0], unknown[1]))
+      << "it answers with its health record";
 }
 
 TEST(PartitionList, MeasuresFusionAndCoreStorage) {
@@ -170,9 +201,20 @@ TEST(PartitionList, MeasuresFusionAndCoreStorage) {
       ElementsAre("1 disk2s1 Apple APFS Container, 17175674880 at 1048576, scheme 1, complex"));
   EXPECT_THAT(Partitions(5), ElementsAre("1 disk5s1 Apple APFS Core Storage Partition, 8587837440 "
                                          "at 1048576, scheme 1, complex"));
-  ASSERT_EQ(Diskutil({"info", "-plist", "disk6"}).status, 0);
-  Macctl("describe disk6 DAVolumePath none");
-  EXPECT_THAT(Partitions(5), IsEmpty()) << "not mounted: passed over";
+}
+
+// Else its place would be shown as free.
+TEST(PartitionList, HoldsWhatCannotBeMeasured) {
+  TestMachine machine({"usb-nvme", "corestorage"});
+  const Lines container = Partitions(2), coreStorage = Partitions(4);
+  ASSERT_EQ(container.size(), 2);
+  ASSERT_EQ(coreStorage.size(), 1);
+  Macctl("fault program diskutil apfs list status=1 times=always");
+  EXPECT_EQ(Partitions(2), container);
+  for (const char* word : {"DAVolumePath", "DAVolumeKind"}) {
+    Macctl(std::string("describe disk5 ") + word + " none");
+    EXPECT_EQ(Partitions(4), coreStorage) << word;
+  }
 }
 
 TEST(Disk, HasASizeAndAScheme) {

@@ -309,6 +309,12 @@ TEST(Widgets, AreThoseOfTheKindOfDriveUntilTheUserArrangesThem) {
   lists.Ask(R"("cmd":"setDiskWidgetList","param":{})");
   EXPECT_EQ(lists.ui.NextEvent()["result"], 2);
   EXPECT_EQ(sizes(), "10 44 02 33 44 ") << "the old lists stay";
+  EXPECT_EQ(store(R"({"widgetInfo":[
+      {"sn":"S","cid":"","widgetList":{"general_mode_widgetList":["a","b"]}}]})"),
+            1);
+  EXPECT_EQ(sizes(), "20 44 02 33 44 ") << "the card was away";
+  EXPECT_EQ(store("null"), 1);
+  EXPECT_EQ(sizes(), "20 44 02 33 44 ") << "all were";
 
   for (const char* odd : {"abc", "", "null", "[]", R"({"widgetInfo":[5]})"}) {
     EXPECT_EQ(store(odd), 1);

@@ -138,9 +138,11 @@ TEST(Registrations, APageThatIsLoadedAnewEndsNoWork) {
   Service service;
   Registrations& registrations = service.registrations;
   control::SetClockSpeed(3);
+  const pid_t closing = Program("OrvendaTalveron");
   Program("OrvendaTalveron");
   auto port = std::make_unique<InterfacePort>("TalUI");
   ASSERT_TRUE(registrations.Register("TalUI", kNoProcess));
+  End(closing);
   Program("OrvendaTalveron");
   EXPECT_FALSE(registrations.Register("TalUI", kNoProcess)) << "a second application";
   ASSERT_TRUE(registrations.Subscribe("TalUI", {kBackup}));

@@ -96,7 +96,9 @@ TEST_F(Stopping, OnlyWhatDownloadsIsStopped) {
 
 TEST_F(Stopping, TheHistoryGoesWhileItsMonitorRests) {
   const auto history = ProductFile("Hist.dat");
+  const char* const reported[] = {"FITTemp", "FITPerf", "smartData"};
   std::ofstream(history) << "rows";
+  for (const char* file : reported) std::ofstream(ProductFile(file)) << "of the last days";
   mac::NSUserDefaults::standardUserDefaults().setString("DashHistOn", "on");
   control::SetClockSpeed(100);
   EXPECT_FALSE(at.manager->RemovePerfHistory()) << "the dashboard doesn't answer";
@@ -118,6 +120,7 @@ TEST_F(Stopping, TheHistoryGoesWhileItsMonitorRests) {
     }
   });
   EXPECT_TRUE(at.manager->RemovePerfHistory());
+  for (const char* file : reported) EXPECT_FALSE(exists(ProductFile(file))) << file;
   EXPECT_FALSE(at.manager->RemovePerfHistory()) << "there is none";
   update.join();
   EXPECT_NE(Sent().back().find("true"), std::string::npos);

@@ -96,7 +96,7 @@ TEST(Refused, ByTheDriveIsNoFailureToLog) {
     FakeAnswer refusal;
     refusal.registers.status = status;
     refusal.registers.error = error;
-    scripted.drive.Answer({});  // the salts
+    scripted.drive.Answer({.data = Bytes(512, 1)});  // the salts
     scripted.drive.Answer(refusal);
   };
   answer(0x41, AtaOutput_D2H::ABRT);

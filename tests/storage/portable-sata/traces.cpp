@@ -1,5 +1,7 @@
 // The passwords of a drive leave no trace in memory.
 
+#include <openssl/sha.h>
+
 #include "portable.h"
 #include "tests/support/fake_transfer.h"
 #include "tests/support/freed_memory.h"
@@ -28,14 +30,29 @@ struct Forgetful : FakeAtaXfer {
   const bool isLegacy;
 };
 
+// The two digests by which a drive of the log protocol knows a password. Either opens it, too.
+std::pair<std::string, std::string> DigestsOf(const std::string& password) {
+  unsigned char block[64] = {};
+  const auto text = [&] { return std::string(block, block + 32); };
+  std::copy(password.begin(), password.end(), block);
+  SHA256(block, 48, block);
+  const std::string first = text();
+  block[32] = ISIL_PortableSSD::eMode_Locked;  // the drive above has one page for everything
+  SHA256(block, 64, block);
+  return {first, text()};
+}
+
 TEST(Traces, PasswordsAreWiped) {
   const std::string secret = "a password in the clear", tooLong(33, 'x');
-  for (bool isLegacy : {false, true}) {
+  const auto [first, second] = DigestsOf(secret);
+  const std::pair<bool, std::string> cases[] = {
+      {true, secret}, {false, secret}, {false, first}, {false, second}};
+  for (const auto& [isLegacy, trace] : cases) {
     FakeDrive drive;
     const Portable portable(new ZOR_UsbAtaWithSAT(new Forgetful(drive, isLegacy), drive.Scsi()));
     ASSERT_EQ(portable->CheckStatus(), 1);
 
-    const FreedMemory freed(secret);
+    const FreedMemory freed(trace);
     EXPECT_EQ(portable->ValidatePassword(secret), 1);
     EXPECT_EQ(portable->Unlock(secret), 1);
     EXPECT_EQ(portable->SetPassword(secret), 1);

@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <future>
+#include <thread>
 
 #include "Dev/Foun/host.h"
 #include "mac/disks.h"
@@ -91,6 +93,31 @@ TEST(RawDisk, OnlyOneAtATimeHasACard) {
   EXPECT_EQ(other.get(), 1);
 }
 
+// A card counts the reads that are commands, and others may read in between.
+TEST(RawDisk, ReadsOfOthersKeepNoCardInHealthMode) {
+  Card card("sd-card");
+  const int node = mac::raw::open(card.node);
+  std::atomic<bool> done = false;
+  auto other = std::async(std::launch::async, [&] {
+    for (char sector[512]; !done; std::this_thread::sleep_for(std::chrono::milliseconds(2))) {
+      mac::raw::lseek(node, 0);
+      mac::raw::read(node, sector, sizeof sector);
+    }
+  });
+  Bytes challenge(32, 7);
+  const auto genuine = mac::drives::GenuineAnswer(mac::drives::Drive(card.drive), challenge);
+  for (int i = 0; i < 25; ++i) {
+    ASSERT_EQ(card.transfer->EnterHealthMode(card.buffer), 1);
+    EXPECT_EQ(card.transfer->ExecuteFirstCmd(challenge.data(), card.buffer), 1);
+    EXPECT_EQ(Bytes(card.buffer, card.buffer + 32), genuine);
+    EXPECT_EQ(card.transfer->ExitHealthMode(card.buffer), 1);
+    EXPECT_FALSE(card.InHealthMode());
+  }
+  done = true;
+  other.get();
+  mac::raw::close(node);
+}
+
 TEST(RawDisk, ShortReadIsNoAnswer) {
   Card card("sd-card");
   Macctl("fault raw.read " + card.node + " short=100 skip=3");  // the last sector of the series
@@ -105,6 +132,16 @@ TEST(RawDisk, ShortReadIsNoAnswer) {
   Macctl("fault raw.read " + card.node + " errno=5 times=always");
   EXPECT_EQ(card.transfer->EnterHealthMode(card.buffer), 2);
   EXPECT_EQ(card.transfer->EnterHealthModeAndCheckSign(card.buffer), 2);
+}
+
+// A scan waits for it, whatever stick it is.
+TEST(RawDisk, ADyingDiskIsSoonGivenUp) {
+  Card stick("foreign-flash", "");
+  Macctl("fault drive.slow foreign-flash seconds=10 times=always");
+  control::SetClockSpeed(20);
+  const auto begun = mac::Uptime();
+  EXPECT_EQ(stick.transfer->EnterHealthMode(stick.buffer), 2);
+  EXPECT_LT(mac::Uptime() - begun, std::chrono::seconds(100)) << "twenty reads take 200";
 }
 
 TEST(RawDisk, CardThatHasLeft) {

@@ -6,6 +6,7 @@
 #include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/json_utility.h"
+#include "Dev/ZOR/ZORCommon/portable_ssd.h"
 
 namespace {
 
@@ -33,10 +34,7 @@ class VolumeList {
   }
 
   const std::vector<Volume>& records() const { return records_; }
-  // As many volumes are locked as there are, or as are listed.
-  bool IsLocked() const {
-    return locked_ != 0 && (locked_ == volumes_.size() || locked_ == records_.size());
-  }
+  bool IsLocked() const { return locked_ != 0 && locked_ == records_.size(); }
 
  private:
   // A container is listed once for each of its volumes, with one more each time.
@@ -64,7 +62,7 @@ class VolumeList {
   }
 
   void SetSizeOfPartition(Volume& record) {
-    if (partitions_.empty()) disk_.GetDiskPartitionList(partitions_, diskNumber_, true);
+    if (partitions_.empty()) disk_.GetDiskPartitionList(partitions_, diskNumber_, false);
     for (const CPLPartitionInfo& partition : partitions_) {
       if (partition.partitionNumber != record.partitionNum) continue;
       record.totalSpace = partition.partitionSize;
@@ -126,6 +124,7 @@ bool BACKUPFEAT::SetBasicDeviceInfo(unsigned diskIndex, Drive& drive) {
   const VolumeList volumes(*disk, static_cast<int>(*number));
   drive.volInfoList = volumes.records();
   drive.volCnt = static_cast<uint32_t>(drive.volInfoList.size());
-  drive.isDiskLocked = volumes.IsLocked();
+  drive.isDiskLocked =
+      volumes.IsLocked() || record->GetRiraMode() == ISIL_PortableSSD::eMode_Locked;
   return true;
 }

@@ -4,6 +4,7 @@
 #include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/BL/DRIVEINFO/claims.h"
 #include "Dev/Foun/export.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/Foun/vital_disks.h"
 
 using tp_strutils::UTF8ToWide;
@@ -62,6 +63,10 @@ ePARTLOGIC_Err CarryOut(IPARTLOGIC& logic, const DPPresMsg& request, unsigned ch
                                          VolumesOf(logic, details.partitions), allocationSizeSet);
 }
 
+mac::io_service_t DiskOf(std::optional<unsigned char> number) {
+  return number ? DiskNamed(DiskName(*number)) : mac::io_service_t();
+}
+
 DISK_INFO Read(IPARTLOGIC& logic, unsigned char disk, bool readMBR) {
   DISK_INFO info;
   logic.GetDiskPartitionInformation(kNone, disk, readMBR, info);
@@ -104,8 +109,8 @@ FeatureAnswer PARTFEAT::ShowLayout(const DPPresMsg& request) {
   DPFeatMsg answer;
   answer.type = request.cmdType;
   answer.oprType = request.oprType;
-  if (const auto listed = GetDiskPartitionInformation(*logic, request, answer.disk))
-    told_.Remember(*listed, false);
+  const mac::io_service_t disk = DiskOf(NumberOf(request));
+  told_.Remember(GetDiskPartitionInformation(*logic, request, answer.disk), disk, false);
   return answer.ToStr();
 }
 
@@ -117,14 +122,17 @@ FeatureAnswer PARTFEAT::ChangeDisk(const DPPresMsg& request) {
   DPFeatMsg answer;
   answer.type = request.cmdType;
   answer.error = FailureOf(request);
-  if (const auto disk = NumberOf(request))
-    answer.error = CarryOut(*logic, request, *disk, told_, answer.isAllocationSizeProper);
-  const auto listed = GetDiskPartitionInformation(*logic, request, answer.disk);
+  const auto number = NumberOf(request);
+  const mac::io_service_t disk = DiskOf(number);
+  const bool isMeant = number && (request.diskIndex != kNone || told_.MayMean(*number, disk));
+  if (isMeant)
+    answer.error = CarryOut(*logic, request, *number, told_, answer.isAllocationSizeProper);
+  const DISK_INFO layout = GetDiskPartitionInformation(*logic, request, answer.disk);
   answer.disk.index = request.diskIndex;
-  if (listed) {
+  if (isMeant) {
     // Who wanted the whole disk emptied means nothing that was there.
     const bool isNew = answer.error == ePARTLOGIC_OK || request.cmdType == DPPresMsg::kInitialize;
-    told_.Remember(*listed, !isNew);
+    told_.Remember(layout, disk, !isNew);
     RefreshRecords(request.diskIndex);
   }
   return answer.ToStr();
@@ -144,9 +152,8 @@ std::optional<unsigned char> PARTFEAT::NumberOf(const DPPresMsg& request) const 
 }
 
 // Reading may wait for an administrator, and the disk be another one by then.
-std::optional<DISK_INFO> PARTFEAT::GetDiskPartitionInformation(IPARTLOGIC& logic,
-                                                               const DPPresMsg& request,
-                                                               DPFeatMsg::Disk& disk) const {
+DISK_INFO PARTFEAT::GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresMsg& request,
+                                                DPFeatMsg::Disk& disk) const {
   const unsigned char number = NumberOf(request).value_or(kNone);
   // Nobody can change a disk until the last change is answered. So that answer only waits for him
   // where there are logical partitions.
@@ -166,8 +173,10 @@ std::optional<DISK_INFO> PARTFEAT::GetDiskPartitionInformation(IPARTLOGIC& logic
   const bool isReserved = isSingleGPT && GetPartitionType(info.partitions.front().partitionType) ==
                                              DPFeatMsg::kMSReserved;
   if (isEmptyMBR || isReserved) disk.style = ePARTLOGIC_OtherStyle;  // nothing to list
-  if (disk.style == ePARTLOGIC_OtherStyle || (!disk.isOnline && !isSingleGPT)) return {};
-
+  if (disk.style == ePARTLOGIC_OtherStyle || (!disk.isOnline && !isSingleGPT)) {
+    info.partitions.clear();
+    return info;
+  }
   disk.partitions = LayoutOf(info, logic, {request.shrinkNumber, request.shrinkStore});
   disk.partitionCount = static_cast<uint8_t>(disk.partitions.size());
   return info;

@@ -32,9 +32,9 @@ class PARTFEAT : public Feature<PARTFEAT, DPPresMsg> {
   FeatureAnswer ChangeDisk(const DPPresMsg& request);
 
   std::optional<unsigned char> NumberOf(const DPPresMsg& request) const;
-  // None when there is nothing to list.
-  std::optional<DISK_INFO> GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresMsg& request,
-                                                       DPFeatMsg::Disk& disk) const;
+  // What is listed. Without partitions when there is nothing to list.
+  DISK_INFO GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresMsg& request,
+                                        DPFeatMsg::Disk& disk) const;
   void RefreshRecords(uint8_t diskIndex) const;
 
   Loaded<IPARTLOGIC> NewLogic() const;  // for one command; empty: logged

@@ -22,11 +22,8 @@ std::optional<unsigned> Find(const IDIM& drives, const AccelerationStatus& targe
   std::optional<unsigned> found;
   for (unsigned index = 0; index < drives.GetDiskCount(); ++index) {
     const Owned<IDIComm> drive(drives.GetNewDiskInfo_Common(index));
-    if (!drive) {
-      TP_LOG_AS("_GetVARDENStatus", kModule, Failure,
-                "Failed to get disk object, Error code:" << GetTalErrorCode(112));
-    } else if (drive->GetSerialNo() == target.serialNumber &&
-               drive->GetModelName() == target.model) {
+    if (drive && drive->GetSerialNo() == target.serialNumber &&
+        drive->GetModelName() == target.model) {
       found = index;
     }
   }

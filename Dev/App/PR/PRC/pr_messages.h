@@ -22,7 +22,13 @@ struct PRPresMsg {
     kCancel = 6,  // whatever was ordered before and hasn't reached its drive; never answered
   };
   // What came of the download. All other values are failures, too.
-  enum eRequestResult : uint32_t { kFailed = 0, kReady = 1, kNetworkError = 6, kCancelled = 9 };
+  enum eRequestResult : uint32_t {
+    kFailed = 0,
+    kReady = 1,
+    kNoAnswer = 3,  // from the server
+    kNetworkError = 6,
+    kCancelled = 9
+  };
 
   PRPresMsg() = default;
   PRPresMsg(PRPresMsg&&) = default;

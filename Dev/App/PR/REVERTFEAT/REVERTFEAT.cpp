@@ -58,7 +58,13 @@ PRFeatMsg::Support REVERTFEAT::SupportOf(uint8_t disk) const {
   if (!drive || !logic) return PRFeatMsg::kUnsupported;
   const auto number = DiskNumberOf(*host_->GetDevIndexList(), disk);  // none while it is away
   if (number && IsVitalDisk(*number)) return PRFeatMsg::kSystemDisk;
-  if (NeedsRecovery(*drive)) return PRFeatMsg::kNeedsRecovery;
+  if (NeedsRecovery(*drive)) {  // which fails for a drive with a password
+    const auto manager = LoadRIRAManager(*host_, kModule);
+    const auto mode = manager ? ModeOf(*manager, disk) : std::nullopt;
+    if (mode == ISIL_PortableSSD::eMode_Unlocked) return PRFeatMsg::kUnsupported;
+    if (mode != ISIL_PortableSSD::eMode_Locked) return PRFeatMsg::kNeedsRecovery;
+    return PRFeatMsg::kSupported;
+  }
   const bool isPortable = drive->IsOrvendaRIRA() && drive->GetSAreaVersion() != 0;
   const bool isSupported = isPortable ? logic->CheckPSIDRevertSupportedForRIRA()
                                       : logic->CheckPSIDRevertSupported() == 1;

@@ -115,6 +115,7 @@ PRFeatMsg REVERTFEAT::Run(const Flow& flow, const PRPresMsg& image) {
     case PRPresMsg::kCancelled:
       return flow.Fail(Answer::kUserCancelled,
                        "Failed to download the image because of user cancelled, ret: " + result);
+    case PRPresMsg::kNoAnswer:
     case PRPresMsg::kNetworkError:
       return flow.Fail(Answer::kNoNetwork,
                        "Failed to download the image because of network error ret: " + result);

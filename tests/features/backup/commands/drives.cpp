@@ -44,15 +44,26 @@ TEST_F(BackupFeature, DescribesDrivesWithTheirVolumes) {
   EXPECT_EQ(drive["VOL_CNT"], 3);
   EXPECT_EQ(drive["IS_DISK_LOCKED"], false);
 
-  // Locked volumes are listed, too.
-  for (const char* name : {"Work", "Vault", "Notes"}) {
-    Macctl("volume " + Volume(name).path + " encrypted=1 locked=1");
+  // Locked volumes are listed, too. They aren't mounted.
+  for (const std::string name : {"Work", "Vault", "Notes"}) {
+    const std::string volume = Volume(name).path;
+    Macctl("volume " + volume + " encrypted=1 locked=1");
+    Diskutil({"unmount", volume});
+    Send(1, command);
+    drive = Says(1)["DISK_INFO"]["TARGET_VOL_INFO_LIST"];
+    EXPECT_EQ(drive["VOL_CNT"], 3);
+    EXPECT_EQ(drive["IS_DISK_LOCKED"], name == "Notes") << name;
   }
-  Send(1, command);
-  drive = Says(1)["DISK_INFO"]["TARGET_VOL_INFO_LIST"];
-  EXPECT_EQ(drive["VOL_CNT"], 3);
-  EXPECT_EQ(drive["IS_DISK_LOCKED"], true);
   EXPECT_EQ(drive["VOL_INFO_LIST"][0]["APFS_VOL_LIST"][0]["IS_VOL_ENCRYPTED"], true);
+
+  // Nor does an administrator have to read a partition table for it.
+  Diskutil({"partitionDisk", DiskOf("usb-nvme"), "MBR", "apfs", "Safe", "1073741824b"});
+  const std::string safe = DeviceOfVolume("Safe");
+  Macctl("volume " + safe + " encrypted=1 locked=1");
+  Diskutil({"unmount", safe});
+  Send(1, command);
+  EXPECT_EQ(Says(1)["DISK_INFO"]["TARGET_VOL_INFO_LIST"]["IS_DISK_LOCKED"], true);
+  EXPECT_EQ(Macctl("show prompts").size(), 0);
 
   // The drives from which folders can be chosen.
   command["BR_DISK_INDEX"] = NumberOf("sata");
@@ -71,6 +82,16 @@ TEST_F(BackupFeature, DescribesDrivesWithTheirVolumes) {
   const Json::Value none = Says(1);
   EXPECT_EQ(none["ERR_TYPE"], 2);
   EXPECT_EQ(none["DISK_INFO"]["TARGET_VOL_INFO_LIST"]["DISK_INDEX"], 255);
+}
+
+TEST_F(BackupFeature, CallsAPortableDriveLockedThatWaitsForItsPassword) {
+  Macctl("drive usb-nvme mode=4 password=secret");
+  modules->ScanDevices(false);
+  Json::Value command;
+  command["BR_DISK_INDEX"] = NumberOf("usb-nvme");
+  command["BR_OPR_TYPE"] = 6;
+  Send(1, command);
+  EXPECT_EQ(Says(1)["DISK_INFO"]["TARGET_VOL_INFO_LIST"]["IS_DISK_LOCKED"], true);
 }
 
 TEST_F(BackupFeature, TellsWhatABackupWouldCopyNow) {
