@@ -89,7 +89,8 @@ void Install(const std::string& path, bool copy) {
   std::ofstream(home / "LaunchAgents" / (label + ".plist")) << CFPropertyListCreateData(
       Value::dictionary({{"Label", label},
                          {"ProgramArguments", Value::array({installed.string() + kService})},
-                         {"RunAtLoad", true}}));
+                         {"RunAtLoad", true},
+                         {"ExitTimeOut", 200}}));
 }
 
 void LayOutOwnProduct() {

@@ -2,7 +2,6 @@
 
 #include <signal.h>
 
-#include <chrono>
 #include <thread>
 
 #include "mac/clock.h"
@@ -23,11 +22,11 @@ std::optional<pid_t> Running(const Value& pid, const Value& started) {
   return now && *now == started.asInt() ? std::optional(pid_t(pid.asInt())) : std::nullopt;
 }
 
-void End(pid_t pid) {
+void End(pid_t pid, std::chrono::seconds timeToEnd) {
   std::optional<long long> started = StartTime(pid);
   auto runs = [&] { return started && StartTime(pid) == started; };
   kill(pid, SIGTERM);
-  Deadline patience(std::chrono::seconds(20), std::chrono::seconds(2));
+  Deadline patience(timeToEnd, std::chrono::seconds(2));
   while (runs()) {
     if (patience.Left().count() == 0) kill(pid, SIGKILL);
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -42,6 +41,8 @@ std::optional<Job> JobIn(const std::string& propertyList) {
   Value list = CFPropertyListCreateWithData(*text);
   Job job{list["Label"].asString(), machine::ToTexts(list["ProgramArguments"]),
           list["RunAtLoad"].asBool(), propertyList};
+  Value timeToEnd = list["ExitTimeOut"];
+  if (timeToEnd.exists()) job.timeToEnd = std::chrono::seconds(timeToEnd.asInt());
   return job.label.empty() ? std::nullopt : std::optional(job);
 }
 
@@ -71,11 +72,12 @@ bool Remove(const std::string& label) {
   std::vector<machine::Row> rows;
   machine::Change([&](machine::Database& table) {
     machine::Row place = {CurrentUser(), label};
-    rows = table.Run("SELECT pid, started FROM job WHERE user = ? AND label = ?", place);
+    rows = table.Run("SELECT pid, started, plist FROM job WHERE user = ? AND label = ?", place);
     table.Run("DELETE FROM job WHERE user = ? AND label = ?", place);
   });
   if (rows.empty()) return false;
-  if (std::optional<pid_t> pid = Running(rows[0][0], rows[0][1])) End(*pid);
+  if (std::optional<pid_t> pid = Running(rows[0][0], rows[0][1]))
+    End(*pid, JobIn(rows[0][2].asString()).value_or(Job()).timeToEnd);
   return true;
 }
 

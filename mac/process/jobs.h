@@ -4,6 +4,7 @@
 
 #include <sys/types.h>
 
+#include <chrono>
 #include <map>
 #include <optional>
 #include <string>
@@ -16,6 +17,7 @@ struct Job {
   std::vector<std::string> program;  // with its arguments
   bool runsAtLoad;
   std::string list;  // the property list that says so
+  std::chrono::seconds timeToEnd{20};
 };
 
 std::optional<Job> JobIn(const std::string& propertyList);  // none: no such file, or no job in it

@@ -89,7 +89,9 @@ struct PlugIn {
   bool givenUp = false;  // nobody waits for it any more
   std::string id;        // since it serves
   std::deque<PlugInCommand> commands, stops;
-  std::chrono::microseconds free{};  // when it could begin with the next command
+  bool isTaking = false;               // one of the commands
+  std::deque<PlugInCommand> repeated;  // the stop that has come meanwhile: it means that one, too
+  std::chrono::microseconds free{};    // when it could begin with the next command
   std::condition_variable wake;
   std::thread thread;
 
@@ -176,6 +178,7 @@ int PlugIns::Send(const std::string& featureId, const std::string& json) {
     const bool serves = plugin->stage == Stage::kServing || plugin->stage == Stage::kClosing;
     if (!serves || plugin->id != featureId) continue;
     if (overtakes) StopAll(plugin->commands, json);
+    if (overtakes && plugin->isTaking) plugin->repeated = {{json}};
     (overtakes ? plugin->stops : plugin->commands).push_back({json});
     plugin->wake.notify_all();
     return 1;
@@ -283,7 +286,10 @@ void PlugIns::Serve(PlugIn& plugin) {
       mac::WaitFor(plugin.wake, lock, isClosing ? kLook : milliseconds::max(), [&] {
         return !plugin.commands.empty() || isEnd_ || isClosing != (plugin.stage == Stage::kClosing);
       });
+      plugin.isTaking = true;
       plugin.RunNext(lock, plugin.commands);
+      plugin.isTaking = false;
+      plugin.RunNext(lock, plugin.repeated);
     }
     Hold(plugin);
     plugin.stage = Stage::kEnding;

@@ -83,7 +83,7 @@ class PlayedVersions : public IVM {
     return 2;
   }
   int ValidateZipFile(const wchar_t*, const std::string&) override { return 2; }
-  void SetDownloadRetryFlag(bool) override {}
+  void SetDownloadRetryFlag(bool, GivenUp) override {}
 
   void CreateFWUpdateT3File(std::string, std::string, unsigned) override {}
   void CheckFWUpdateT3File(std::string, std::string, unsigned) override {}

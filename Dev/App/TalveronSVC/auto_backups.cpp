@@ -10,7 +10,6 @@
 namespace {
 
 constexpr wchar_t kModule[] = L"TalSVC";
-constexpr unsigned char kNeverReminded = 1;
 
 const AdditionalFeatureForOneDrive* Find(const std::vector<AdditionalFeatureForOneDrive>& drives,
                                          const std::string& serialNumber) {
@@ -67,10 +66,6 @@ bool AutoBackups::IsDeviceConnected(const std::string& serialNumber, unsigned ch
 void AutoBackups::AddIfConnected(const std::string& serialNumber, bool skip, Json::Value& result) {
   unsigned char mode = 0;
   if (!IsDeviceConnected(serialNumber, mode, skip)) return;
-  if (mode == kNeverReminded) {
-    file_.RemoveAutoBackupInfoFromFile(serialNumber);
-    return;
-  }
   Json::Value drive;
   drive["serialNo"] = serialNumber;
   drive["mode"] = mode;

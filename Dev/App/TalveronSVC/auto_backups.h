@@ -33,7 +33,7 @@ class AutoBackups {
   // last rescan, all that its user has said is forgotten.
   bool IsDeviceConnected(const std::string& serialNumber, unsigned char& mode, bool skip);
   // Adds a drive to the "result" of an event: {"serialNo":...,"mode":...}. One that is not
-  // connected is left out; so is one in mode 1, whose record leaves the file.
+  // connected is left out.
   void AddIfConnected(const std::string& serialNumber, bool skip, Json::Value& result);
   // The drives whose backups are due, in that form.
   Json::Value GetAutoBackupDueStatus();

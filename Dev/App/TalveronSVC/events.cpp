@@ -72,5 +72,6 @@ void TalSVC::OnVARDENUpdateCompleted(bool done, unsigned error) {
 
 void TalSVC::VardenUpdate() {
   if (!vardenUpdates_.Ask()) return;
-  RunLater([this] { vardenUpdates_.VardenUpdateThread(*uiManager_); });
+  // In the line of the answer with which it goes on.
+  RunInLine("vardenUpdateDisableResp", [this] { vardenUpdates_.VardenUpdateThread(*uiManager_); });
 }

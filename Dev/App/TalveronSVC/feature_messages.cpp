@@ -59,7 +59,7 @@ struct FeatureRequest {
   const char* name;
   void (*handle)(const Message& message);
   // The next message of any feature waits for the handler of this one. So what takes long is done
-  // later.
+  // later, and only waits for those of its name.
   bool takesLong = false;
 };
 
@@ -90,7 +90,10 @@ constexpr FeatureRequest kOfOptimisation[] = {
      [](const Message& m) { m.service.GetVardenUpdates().OnDisabled(m.uiManager, m.Text("resp")); },
      true},
     {"checkAndUpdateVarden",
-     [](const Message& m) { VardenUpdates::CheckAndUpdate(m.uiManager, m.Text("sn")); }, true},
+     [](const Message& m) {
+       m.service.GetVardenUpdates().CheckAndUpdate(m.uiManager, m.Text("sn"));
+     },
+     true},
 };
 
 // Null for a name that isn't there.
@@ -129,5 +132,7 @@ void TalSVC::OnFeatureRequest(const char* text) {
   }
   if (request == nullptr) return;
   if (!request->takesLong) return request->handle({*message, *this, *uiManager_});
-  RunLater([this, request, message = *message] { request->handle({message, *this, *uiManager_}); });
+  RunInLine(name, [this, request, message = *message] {
+    request->handle({message, *this, *uiManager_});
+  });
 }

@@ -35,11 +35,9 @@ class ISvcCommon {
   // Queues it for every registered user interface.
   virtual void NotifyUIs(const std::string& message) = 0;
 
-  // For what may wait for a drive or a server: one after another, on a thread of their own. At the
-  // service's end the running job is waited for, and those behind it are dropped.
-  virtual void RunLater(std::function<void()> job) = 0;
-  // The same for what needs a program of the system, or another feature, and may hang with it: only
-  // jobs of the same `line` wait for each other.
+  // For what may wait for a drive, a server, a program of the system or another feature, and hang
+  // with it: only jobs of the same `line` wait for each other. At the service's end those that run
+  // are waited for, and all behind them are dropped.
   virtual void RunInLine(const std::string& line, std::function<void()> job) = 0;
   // For what may never be answered: `ask` runs on a thread that nobody ends (open_questions.h).
   virtual void Ask(std::function<bool()> ask, std::function<void(bool)> answered) = 0;

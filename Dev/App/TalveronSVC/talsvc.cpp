@@ -29,7 +29,6 @@ TalSVC::~TalSVC() {
   server_.Stop();
   registrations_.End();
   if (uiManager_) uiManager_->StopFilefetcherIfRunning();  // a job may wait for it
-  jobs_.Close();
   lines_.Close();
   questions_.End();
   backups_.End();

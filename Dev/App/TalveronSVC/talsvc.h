@@ -79,7 +79,6 @@ class TalSVC : public ISvcCommon {
   void ReplyOneUI(const std::string& message, const std::string& target, bool retry) override;
   void NotifyUIs(const std::string& message) override;
   void VardenUpdate() override;
-  void RunLater(std::function<void()> job) override { jobs_.Start(std::move(job)); }
   void RunInLine(const std::string& line, std::function<void()> job) override {
     lines_.Start(line, std::move(job));
   }
@@ -132,7 +131,6 @@ class TalSVC : public ISvcCommon {
   ReplyQueue replies_;
   VardenUpdates vardenUpdates_{
       [this](bool done, unsigned error) { OnVARDENUpdateCompleted(done, error); }};
-  JobQueue jobs_{L"TalSVC"};
   JobQueues lines_{L"TalSVC"};
   OpenQuestions questions_;
   Loaded<ICPLManager> platform_;

@@ -44,9 +44,11 @@ bool IsOff(const std::string& answer) {
 
 }  // namespace
 
+bool VardenUpdates::IsUnderWay() const { return underWay_ && underWay_->Left().count() > 0; }
+
 bool VardenUpdates::Ask() {
   const std::lock_guard lock(mutex_);
-  if (underWay_ && underWay_->Left().count() > 0) return false;
+  if (IsUnderWay()) return false;
   underWay_.emplace(kLongest);
   return true;
 }
@@ -113,6 +115,10 @@ void VardenUpdates::CheckAndUpdate(IUIManager& uiManager, const std::string& ser
       return module.name == kCode && module.loVersion != module.seVersion;
     });
     if (!isOffered) return TP_LOG_AS(kName, kModule, Info, "Varden Update Not Available!");
+    {
+      const std::lock_guard lock(mutex_);
+      if (IsUnderWay()) return TP_LOG_AS(kName, kModule, Info, "Varden update is under way");
+    }
 
     INotifyUIM& module = *uiManager.GetUIMListener();
     if (module.GetVardenStatus().isInUse) {

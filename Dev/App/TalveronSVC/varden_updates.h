@@ -2,8 +2,8 @@
 // while the acceleration is off, so an update that the user asks for has two steps: download, then,
 // when the performance optimisation has answered that it is off, install.
 //
-// All operations but `Ask` wait for the server or for files: call them on one thread, after the
-// first scan.
+// All operations but `Ask` wait for the server or for files: call them after the first scan, on one
+// thread, and `CheckAndUpdate` on another.
 
 #pragma once
 
@@ -29,10 +29,11 @@ class VardenUpdates {
   void OnDisabled(IUIManager& uiManager, const std::string& answer);
 
   // For the performance optimisation itself, which goes on when this has ended. Nobody else hears
-  // of it.
-  static void CheckAndUpdate(IUIManager& uiManager, const std::string& serialNumber);
+  // of it. Leaves the module to an update that the user has asked for.
+  void CheckAndUpdate(IUIManager& uiManager, const std::string& serialNumber);
 
  private:
+  bool IsUnderWay() const;  // with the mutex locked
   void Download(IUIManager& uiManager);
   void GiveUp(INotifyUIM& module);
   void Tell(bool done, unsigned error);

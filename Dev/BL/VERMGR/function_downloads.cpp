@@ -66,12 +66,13 @@ bool FunctionManager::Download(const std::wstring& url, const fs::path& file,
   return false;
 }
 
-bool FunctionManager::DownloadUntilStopped(const char* function, const std::wstring& url,
-                                           const fs::path& file, const Waiting& waiting,
-                                           const Failed& failed) {
+bool FunctionManager::DownloadUntilStopped(GivenUp download, const char* function,
+                                           const std::wstring& url, const fs::path& file,
+                                           const Waiting& waiting, const Failed& failed) {
+  std::atomic<bool>& retry = retry_[download];
   bool stopped = false;
-  const bool arrived = Download(url, file, waiting, failed, [&] { return !(stopped = !retry_); });
-  retry_ = true;  // a stop is for one download
+  const bool arrived = Download(url, file, waiting, failed, [&] { return !(stopped = !retry); });
+  retry = true;  // a stop is for one download
   if (stopped) TP_LOG_AS(function, L"VERMGR", Info, L"Retry not needed, breaking from here");
   return arrived || stopped;
 }
@@ -243,10 +244,11 @@ eFM_Err FunctionManager::DownloadAndValidateZipFile(const std::wstring& url,
 eFM_Err FunctionManager::FetchImage(const std::wstring& url, const std::string& digest,
                                     const fs::path& image, const Waiting& waiting) {
   constexpr char kFunction[] = "DownloadAndValidateZipFile";
-  const bool arrived = DownloadUntilStopped(kFunction, url, image, waiting, [&](int tries) {
-    TP_LOG_AS(kFunction, L"VERMGR", Failure,
-              L"Failed to download, try count: " << tries << L", url: " << url);
-  });
+  const bool arrived =
+      DownloadUntilStopped(kImageDownload, kFunction, url, image, waiting, [&](int tries) {
+        TP_LOG_AS(kFunction, L"VERMGR", Failure,
+                  L"Failed to download, try count: " << tries << L", url: " << url);
+      });
   if (!arrived) {
     TP_LOG_AS(kFunction, L"VERMGR", Failure, L"eFM_Err::FAIL_DOWNLOAD");
     return FAIL_DOWNLOAD;

@@ -56,7 +56,9 @@ void FunctionManager::SetTalLanguage(const std::string& language) {
   language_ = language;
 }
 
-void FunctionManager::SetDownloadRetryLogicFlag(bool retry) { retry_ = retry; }
+void FunctionManager::SetDownloadRetryLogicFlag(bool retry, GivenUp download) {
+  retry_[download] = retry;
+}
 
 void FunctionManager::CollectAllDLLVersion() {
   const fs::path libraries =

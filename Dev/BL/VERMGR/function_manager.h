@@ -76,8 +76,8 @@ class FunctionManager {
  public:
   void SetCPL(const ICPLManager* platform);
   void SetTalLanguage(const std::string& language);
-  // False: a running download gives up after its current try. Its end sets the flag again.
-  void SetDownloadRetryLogicFlag(bool retry);
+  // False: such a download gives up after its current try. Its end sets the flag again.
+  void SetDownloadRetryLogicFlag(bool retry, GivenUp download);
 
   // What is installed. `CollectAllDLLVersion` looks, and forgets what was marked.
 
@@ -147,7 +147,7 @@ class FunctionManager {
                 const Failed& failed, const std::function<bool()>& goOn = nullptr) const;
   // The same, until SetDownloadRetryLogicFlag ends it. Then it is true as well: what is missing
   // shows at its digest.
-  bool DownloadUntilStopped(const char* function, const std::wstring& url,
+  bool DownloadUntilStopped(GivenUp download, const char* function, const std::wstring& url,
                             const ghc::filesystem::path& file, const Waiting& waiting,
                             const Failed& failed);
   eFM_Err ProcessUnzip(const ghc::filesystem::path& archive, const ghc::filesystem::path& folder,
@@ -169,7 +169,7 @@ class FunctionManager {
   eFM_Err Allocate(const ghc::filesystem::path& libraries, const std::string& module) const;
 
   const ICPLManager* platform_ = nullptr;
-  std::atomic<bool> retry_{true};
+  std::atomic<bool> retry_[2] = {true, true};  // by GivenUp
   std::atomic<bool> languageUpdated_{false};
   DirOpHelper directories_;  // of modules that wait; used under FileOperations
 

@@ -53,15 +53,16 @@ eFM_Err FunctionManager::TalveronDownload(const std::wstring& url, std::wstring&
   ClearInstallerFolder();
   // The user interface watches it grow at this place.
   const fs::path archive = InstallerFolder() / name;
-  const bool arrived = DownloadUntilStopped(__func__, url, archive, waiting, [&](int) {
-    std::error_code failed;
-    fs::remove(archive, failed);
-    if (failed)
-      TP_LOG_AS("TalveronDownload", L"VERMGR", Failure,
-                L"Failed to remove dir with error" << failed.value());
-    TP_LOG_AS("TalveronDownload", L"VERMGR", Failure,
-              L"Failed to download Talveron, path: " << archive.string());
-  });
+  const bool arrived =
+      DownloadUntilStopped(kInstallerDownload, __func__, url, archive, waiting, [&](int) {
+        std::error_code failed;
+        fs::remove(archive, failed);
+        if (failed)
+          TP_LOG_AS("TalveronDownload", L"VERMGR", Failure,
+                    L"Failed to remove dir with error" << failed.value());
+        TP_LOG_AS("TalveronDownload", L"VERMGR", Failure,
+                  L"Failed to download Talveron, path: " << archive.string());
+      });
   if (!arrived) return FAIL_DOWNLOAD;
   file = UTF8ToWide(archive);
   return kDone;

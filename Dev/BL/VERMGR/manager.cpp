@@ -96,9 +96,9 @@ int VersionManager::DownloadPortableImageFromServer(const wchar_t* url, const st
 int VersionManager::ValidateZipFile(const wchar_t* image, const std::string& hash) {
   return AtBoundary(kModule, __func__, 2, [&] { return downloads_.ValidateZipFile(image, hash); });
 }
-void VersionManager::SetDownloadRetryFlag(bool retry) {
+void VersionManager::SetDownloadRetryFlag(bool retry, GivenUp download) {
   TP_LOG(L"VERMGR", Info, L"Set Download retry flag : " << retry);
-  functions_.SetDownloadRetryLogicFlag(retry);
+  functions_.SetDownloadRetryLogicFlag(retry, download);
 }
 
 std::wstring VersionManager::GetTalUpdateURL() { return downloads_.GetTalUpdateURL(); }

@@ -103,7 +103,7 @@ class VersionManager : public IVM {
   int DownloadPortableImageFromServer(const wchar_t* url, const std::string& hash,
                                       std::wstring& folder, std::wstring& image) override;
   int ValidateZipFile(const wchar_t* image, const std::string& hash) override;
-  void SetDownloadRetryFlag(bool retry) override;
+  void SetDownloadRetryFlag(bool retry, GivenUp download) override;
   void CreateFWUpdateT3File(std::string serialNumber, std::string targetRevision,
                             unsigned powerOnCount) override;
   void CheckFWUpdateT3File(std::string serialNumber, std::string firmwareRevision,

@@ -31,6 +31,9 @@ struct V1_UpdateResData {
   std::string serialNumber;
 };
 
+// Downloads that users give up, each alone.
+enum GivenUp { kInstallerDownload, kImageDownload };
+
 // How one update went. The server gets type * 100 + detail.
 enum eT3ResultType : uint8_t {
   kModuleInstalled = 1,

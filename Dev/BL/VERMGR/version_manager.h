@@ -166,8 +166,8 @@ class IVM {
   virtual int DownloadPortableImageFromServer(const wchar_t* url, const std::string& hash,
                                               std::wstring& folder, std::wstring& image) = 0;
   virtual int ValidateZipFile(const wchar_t* image, const std::string& hash) = 0;  // 1 it matches
-  // False: a running download gives up after its current try. Its end sets the flag again.
-  virtual void SetDownloadRetryFlag(bool retry) = 0;
+  // False: such a download gives up after its current try. Its end sets the flag again.
+  virtual void SetDownloadRetryFlag(bool retry, GivenUp download) = 0;
 
   // Results that are reported after the next start: firmware, ...
   virtual void CreateFWUpdateT3File(std::string serialNumber, std::string targetRevision,

@@ -45,19 +45,17 @@ bool CPLDiskImplMac::CheckDeviceIsAccessible(unsigned char diskNumber, bool shor
 bool CPLDiskImplMac::GetDiskOnlineStatus(unsigned char, bool& online) { return online = true; }
 
 bool CPLDiskImplMac::SetDiskOffline(unsigned long diskNumber) {
-  if (ChangedDisk::IsBeingChanged(static_cast<unsigned>(diskNumber))) {
-    TP_LOG(kDiskModule, Failure, L"Failed to set offline disk");
-    return false;
-  }
-  bool online = false;
-  GetDiskOnlineStateOrSetToOffline(diskNumber, online, false);
-  if (!online) return true;
-
-  GetDiskOnlineStateOrSetToOffline(diskNumber, online, true);
-  for (int attempts = 20; attempts > 0; --attempts) {
+  for (int looks = 0; looks <= 20; ++looks) {
+    bool online = false;
     GetDiskOnlineStateOrSetToOffline(diskNumber, online, false);
+    // Whoever changes it takes its volumes off, too.
+    if (ChangedDisk::IsBeingChanged(static_cast<unsigned>(diskNumber))) break;
     if (!online) return true;
-    mac::Sleep(milliseconds(500));
+    if (looks == 0) {
+      GetDiskOnlineStateOrSetToOffline(diskNumber, online, true);
+    } else {
+      mac::Sleep(milliseconds(500));
+    }
   }
   TP_LOG(kDiskModule, Failure, L"Failed to set offline disk");
   return false;

@@ -35,6 +35,12 @@ bool IsUpdated(UIMgrState& state, unsigned disk) {
   return !path.empty() && state.updated.count(path) != 0;
 }
 
+void SetUpdated(UIMgrState& state, unsigned disk) {
+  const std::string path = DevicePathOf(state, disk);
+  std::lock_guard lock(state.listsMutex);
+  state.updated.insert(path);
+}
+
 bool DevicePresence::PingDevice(const unsigned& disk) {
   return AtBoundary(L"UIMGR", __func__, false, [&] {
     FEATMODULES* modules = state_.featModules.get();

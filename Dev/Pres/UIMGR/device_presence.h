@@ -11,6 +11,7 @@
 std::string DevicePathOf(const UIMgrState& state, unsigned disk);
 // As `AdditionalFeatureForOneDrive` has it.
 bool IsUpdated(UIMgrState& state, unsigned disk);
+void SetUpdated(UIMgrState& state, unsigned disk);
 
 class DevicePresence {
  public:

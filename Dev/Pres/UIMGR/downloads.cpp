@@ -2,27 +2,27 @@
 
 #include "Dev/BL/VERMGR/version_manager.h"
 
-Downloads::Scope::Scope(Downloads& downloads, std::shared_ptr<IVM> versions)
+Downloads::Scope::Scope(Downloads& downloads, std::shared_ptr<IVM> versions, GivenUp download)
     : downloads_(downloads) {
   std::lock_guard lock(downloads_.mutex_);
-  entry_ = downloads_.running_.insert(downloads_.running_.end(), std::move(versions));
+  entry_ = downloads_.running_.insert(downloads_.running_.end(), {std::move(versions), download});
 }
 
 Downloads::Scope::~Scope() {
-  const std::shared_ptr<IVM> versions = *entry_;
+  const auto [versions, download] = *entry_;
   {
     std::lock_guard lock(downloads_.mutex_);
     downloads_.running_.erase(entry_);
   }
-  if (versions) versions->SetDownloadRetryFlag(true);
+  if (versions) versions->SetDownloadRetryFlag(true, download);
 }
 
-void Downloads::GiveUp() {
-  std::list<std::shared_ptr<IVM>> running;
+void Downloads::GiveUp(GivenUp download) {
+  std::list<Running> running;
   {
     std::lock_guard lock(mutex_);
     running = running_;
   }
-  for (const std::shared_ptr<IVM>& versions : running)
-    if (versions) versions->SetDownloadRetryFlag(false);
+  for (const auto& [versions, which] : running)
+    if (versions && which == download) versions->SetDownloadRetryFlag(false, download);
 }

@@ -58,8 +58,8 @@ struct AdditionalFeatureForOneDrive {
   bool isOrvendaSDXCNVMe = false;
   bool isOrvendaSSDWithEnclosure = false;
   bool isOrvendaRIRA = false;
-  // Portable, and hasn't left the bus since its update: until then it tells its old versions, and
-  // is offered nothing.
+  // It hasn't left the bus since its update: until then it tells its old versions, and is offered
+  // nothing. SATA drives tell their new one at once.
   bool isUpdated = false;
   uint8_t riraMode = kNoRira;
   int32_t pbSR = 0;  // reference figures of its model: sequential reads and writes,

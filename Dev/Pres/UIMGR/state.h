@@ -79,7 +79,7 @@ struct UIMgrState {
   std::vector<std::wstring> notices;  // the server's
   std::string funcLinks;              // as a JSON array
   std::set<std::string> arrivals;     // portable drives that came later, by serial number
-  std::set<std::string> updated;      // device paths that portable drives had when updated
+  std::set<std::string> updated;      // device paths that drives had when updated
   std::string language;
   std::wstring appCrashMessage;
 
@@ -111,6 +111,7 @@ struct UIMgrState {
   std::atomic<bool> psidRevertCancelled{false};
   std::atomic<int> talveronUpdateState{0};        // as its stages tell: 1 downloading the installer
   std::atomic<bool> talveronUpdateStatus{false};  // the installer is being downloaded
+  std::atomic<bool> talveronUpdateCancelled{false};  // since it was last ordered
   std::atomic<int> totalUpdateCount{0};
   std::atomic<int> currentUpdateCount{0};
   std::atomic<unsigned> moduleUpdates{0};  // updates of feature modules that have begun

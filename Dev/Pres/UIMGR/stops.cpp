@@ -41,6 +41,7 @@ void Stops::OnUILeft() {
   if (manager_.state.exitPrepared) return;
   StopAllLongRunning();
   ClearUIBlockingOperation();
+  manager_.state.talveronUpdateCancelled = true;  // the stop may be for a reset
   StopFilefetcherIfRunning();
 }
 
@@ -79,13 +80,13 @@ void Stops::StopFilefetcherIfRunning() {
   // A download that has made no progress yet is one, too.
   const bool isInstaller =
       !isForRevert && (state.talveronUpdateState.exchange(0) == 1 || state.talveronUpdateStatus);
-  if (isForRevert) state.psidRevertCancelled = true;
+  (isForRevert ? state.psidRevertCancelled : state.talveronUpdateCancelled) = true;
   CancelRevert();
   if (isDownloading) state.psidRevertState = PsidRevert::kNone;
   if (!isDownloading && !isInstaller) return;  // nothing is downloaded
   const auto system = PlatformObject<ICPLSystem>(
       state.hostOps, __func__, L"CPL Manager failed to create ICPLSystem instance");
   if (!system) return;
-  manager_.updates.downloads().GiveUp();
+  manager_.updates.downloads().GiveUp(isDownloading ? kImageDownload : kInstallerDownload);
   system->ForceKillFilefetcher();
 }

@@ -40,7 +40,7 @@ void UpdateStarts::Start(const char* function, std::string what, std::function<v
     queue_.Start([this, function, what = std::move(what), run = std::move(run)] {
       std::lock_guard gate(state_.updateGate);
       running_ = what;
-      const Downloads::Scope downloading(downloads_, state_.verMgr.get());
+      const Downloads::Scope downloading(downloads_, state_.verMgr.get(), kInstallerDownload);
       AtBoundary(L"UIMGR", function, run);
       OnResult();                      // it may have ended without one
       state_.talveronUpdateState = 0;  // also when the last stage that it told was the download
@@ -54,6 +54,7 @@ void UpdateStarts::OnResult() {
 }
 
 void UpdateStarts::UpdateTalveron() {
+  state_.talveronUpdateCancelled = false;
   Start(__func__, "application", [this] { updateWorker_.UpdateTalveronThread(); });
 }
 
@@ -79,7 +80,7 @@ void UpdateStarts::OnRequest_SAreaDownload(unsigned char disk, const std::string
                                            bool reformat, bool recoverRevertUpdate,
                                            const std::string& folder, const std::string& zipPath,
                                            const std::string& hash, const std::string& key) {
-  const Downloads::Scope downloading(downloads_, state_.verMgr.get());
+  const Downloads::Scope downloading(downloads_, state_.verMgr.get(), kImageDownload);
   AtBoundary(L"UIMGR", __func__, [&] {
     riraUpdate_.OnRequest_SAreaDownload(disk, psid, reformat, recoverRevertUpdate, folder, zipPath,
                                         hash, key);

@@ -59,6 +59,7 @@ int BridgeChip::WriteBridgeFirmware(const Bytes& image, unsigned char familyCode
     TP_LOG(kModule, Failure, L"Buffer overflow while copying");
     return ISIL_PortableSSD::eResult_Failed;
   }
+  timeout_ = kSlowTimeout;
   return DataOut(__func__, WRITE_FIRMWARE, FirmwareFrame(image, familyCode));
 }
 

@@ -57,6 +57,7 @@ class StoredFiles : public testing::Test {
     pref.backupInfo = {{{MIME_ALL}, {{folder, "", ""}}}, volume("Store")};
     Json::Value command = pref.MakeJson();
     command["BR_CMD_TYPE"] = 5;
+    command["BR_DISK_INDEX"] = 1;  // with the volume "Store"
     return JsonText(command);
   }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <thread>
 
 #include "Dev/CPL/manager.h"
@@ -85,6 +86,27 @@ TEST(ShortScan, IsRefusedForADriveThatLeavesAtThatMoment) {
     constexpr int kRefused = 10;
     EXPECT_EQ(ParseJson(heard[0].json).value()["RESP_TYPE"], kRefused) << looks;
   }
+}
+
+// Else an update of the module would end one that has run for hours.
+TEST(FullScan, KeepsItsPlugInUntilItsEnd) {
+  struct Slow : Host {
+    IDIM* GetDIM() override {
+      if (std::this_thread::get_id() != commands) asked.get_future().wait();
+      commands = std::this_thread::get_id();
+      return Host::GetDIM();
+    }
+    std::atomic<std::thread::id> commands = std::this_thread::get_id();
+    std::promise<void> asked;
+  };
+  const ServiceOn mac({"usb-sata"});
+  Slow host;
+  const auto feature = HandedOut<IFeatCommonObj>(CreateNewObject);
+  host.Wire(*feature);
+  feature->ProcessCmd(R"({"CMD_TYPE":1,"DISK_INDEX":0})");
+  EXPECT_EQ(feature->RequestToCompleteJobToFEATPOLICY(), 2);
+  host.asked.set_value();
+  while (feature->RequestToCompleteJobToFEATPOLICY() != 1) std::this_thread::yield();
 }
 
 }  // namespace

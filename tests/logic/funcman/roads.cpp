@@ -232,15 +232,19 @@ TEST_F(Roads, AStopIsForOneDownload) {
     return versions->DownloadPortableImageFromServer(offer.url.c_str(), offer.digest, folder,
                                                      image);
   };
-  versions->SetDownloadRetryFlag(false);
+  versions->SetDownloadRetryFlag(false, kImageDownload);
   EXPECT_EQ(download(), 2);
   EXPECT_EQ(versions->GetDetailErrorCode(), 5);
   EXPECT_EQ(Tries(), 0u);
 
+  versions->SetDownloadRetryFlag(false, kInstallerDownload);
+  EXPECT_EQ(download(), 1) << "it was meant for another one";
+
+  EXPECT_EQ(Tries(), 1u);
   Write(hold_, "");
   auto running = std::async(std::launch::async, download);
   while (!fs::exists(tries_)) std::this_thread::yield();
-  versions->SetDownloadRetryFlag(false);
+  versions->SetDownloadRetryFlag(false, kImageDownload);
   fs::remove(hold_);
   EXPECT_EQ(running.get(), 1);
   EXPECT_EQ(download(), 1);

@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "mac/control/control.h"
 #include "mac/host.h"
@@ -97,6 +98,24 @@ TEST(Launchctl, RunsAJobUntilItIsUnloaded) {
   EXPECT_EQ(Started("/bin/launchctl", {"unload", list}).status, 0);
   EXPECT_EQ(mac::FindProgram("sleep"), std::nullopt) << "gone when the command returns";
   EXPECT_EQ(Started("/bin/launchctl", {"list", "com.example.job"}).status, 113);
+}
+
+TEST(Launchctl, GivesAJobTheTimeToEndThatItsListSays) {
+  mac::control::TestMachine machine;
+  mac::control::SetClockSpeed(10);
+  const std::string folder = *mac::UserDirectory(mac::Directory::kLibrary),
+                    list = folder + "/plist";
+  std::filesystem::create_directories(folder);
+  const std::string script = "cd '" + folder + "'; trap '' TERM; >begun; sleep 40; >done";
+  std::ofstream(list) << mac::CFPropertyListCreateData(
+      mac::Value::dictionary({{"Label", "com.example.job"},
+                              {"ProgramArguments", mac::Value::array({"/bin/bash", "-c", script})},
+                              {"RunAtLoad", true},
+                              {"ExitTimeOut", 200}}));
+  Started("/bin/launchctl", {"load", list});
+  while (!std::filesystem::exists(folder + "/begun")) std::this_thread::yield();
+  EXPECT_EQ(Started("/bin/launchctl", {"unload", list}).status, 0);
+  EXPECT_TRUE(std::filesystem::exists(folder + "/done"));
 }
 
 TEST(Launchctl, PrintsDisabledServices) {

@@ -154,6 +154,17 @@ TEST_F(Modules, AStopOvertakesTheBackup) {
   EXPECT_THAT(received[backup], ElementsAre("order", stop + "\n"));
 }
 
+// A backup begins only when its order has been taken.
+TEST_F(Modules, AStopMeansTheOrderThatIsBeingTaken) {
+  const std::string backup = product::FeatureId("BR"), stop = R"({"BR_CMD_TYPE":9})";
+  ASSERT_EQ(Load(21, backup), 1);
+  modules->SendP2FMessage(backup.c_str(), "wait");
+  EXPECT_TRUE(Await([&] { return received[backup].size() == 1; }));
+  modules->SendP2FMessage(backup.c_str(), stop.c_str());
+  EXPECT_TRUE(Answers(backup, "later order"));
+  EXPECT_THAT(received[backup], ElementsAre("waits", stop, "wait", stop, "later order"));
+}
+
 // Their own end waits for work that may take hours.
 TEST_F(Modules, LongWorkIsStoppedAtTheEnd) {
   const std::string diagnosis = product::FeatureId("DIS"), backup = product::FeatureId("BR");

@@ -293,12 +293,16 @@ TEST(Changes, EndWhenTheirDriveLeavesAndAnotherOneGetsItsNumber) {
 TEST(Changes, KeepTheirDiskOnline) {
   QuickMachine machine;
   mac::control::SetClockSpeed(1);
-  ASSERT_EQ(Diskutil({"unmount", "disk2s1"}).status, 0);
+  Macctl("fault volume.unmount");
+  auto earlier = std::async(std::launch::async, [] { return DiskObject()->SetDiskOffline(kDisk); });
+  ASSERT_TRUE(Await([] { return Macctl("show faults").size() == 0; }));
   Macctl("fault program diskutil partitionDisk seconds=600");
   const size_t before = DiskutilStarts();
   auto done = std::async(std::launch::async,
                          [] { return DiskObject()->InitializeAndFormatDisk(kDisk, kWhole); });
   ASSERT_TRUE(mac::machine::Await([&] { return DiskutilStarts() > before; }, 1h));
+  ASSERT_EQ(Diskutil({"unmount", "disk2s1"}).status, 0);
+  EXPECT_FALSE(earlier.get()) << "the change has begun meanwhile";
   EXPECT_FALSE(DiskObject()->SetDiskOffline(kDisk));
   EXPECT_TRUE(DiskObject()->SetDiskOffline(99)) << "another one";
   mac::control::SetClockSpeed(1000);

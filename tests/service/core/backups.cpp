@@ -96,9 +96,7 @@ TEST(Backups, ThoseOfConnectedDrivesAreDue) {
   Backups backups;
   EXPECT_EQ(backups.Due(), "A2B3");
   backups.Have({{L"A", 2, true}, {L"B", 1}, {L"later", 2}});
-  EXPECT_EQ(backups.Due(), "") << "the system's disk, and one in mode 1";
-  backups.Have({{L"A", 2}, {L"B", 2}});
-  EXPECT_EQ(backups.Due(), "A2") << "the record of the drive in mode 1 has left the file";
+  for (int time = 0; time < 2; ++time) EXPECT_EQ(backups.Due(), "B1") << "A is the system's disk";
   for (const char* text : {"", "[]", R"({"A":)"}) {
     backups.Write(text);
     EXPECT_EQ(backups.Due(), "") << text;

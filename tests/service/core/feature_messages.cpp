@@ -79,18 +79,15 @@ TEST(FeatureMessages, DueBackupsAreToldUnlessTheUserIsBusy) {
   ASSERT_TRUE(running.service.Start());
   running.Register();
   for (int i = 0; i < 2; ++i) ui.Next();
-  std::vector<AdditionalFeatureForOneDrive> drives(3);
+  std::vector<AdditionalFeatureForOneDrive> drives(2);
   drives[0].sn = L"A";
-  drives[1].sn = L"never reminded";
-  drives[1].riraMode = 1;
-  drives[2].sn = L"system";
-  drives[2].isOsDisk = true;
+  drives[1].sn = L"system";
+  drives[1].isOsDisk = true;
   ON_CALL(running.uiManager, GetAdditionalFeatureList).WillByDefault(SetArgReferee<0>(drives));
   EXPECT_CALL(running.uiManager, CheckOperationInprogress)
       .WillOnce(Return(true))
       .WillRepeatedly(Return(false));
-  const char* const kDue =
-      R"("cmd":"autoBackupDue","result":["gone","never reminded","A","system"])";
+  const char* const kDue = R"("cmd":"autoBackupDue","result":["gone","A","system"])";
   const Json::Value event = Parsed(
       R"({"from":"SVC","to":"all","cmd":"autoBackupDue","result":[{"serialNo":"A","mode":255}]})");
 
@@ -229,6 +226,32 @@ TEST(DriveAcceleration, IsSwitchedOffBeforeItsModuleIsReplaced) {
             kOptimisation);
     result(each.result, each.error);
   }
+}
+
+// It may take an hour. Who looks for a newer module meanwhile would discard the download.
+TEST(DriveAcceleration, NobodyWaitsForItsUpdate) {
+  RunningService running;
+  ASSERT_TRUE(running.service.Start());
+  MockUIManager& uiManager = running.uiManager;
+  std::promise<void> reset, checked, served;
+  ON_CALL(uiManager, GetFeatureList).WillByDefault(SetArgReferee<0>(Offer()));
+  EXPECT_CALL(uiManager.listener, DownloadVardenUpdate(_, _, false)).Times(0);
+  EXPECT_CALL(uiManager.listener, DownloadVardenUpdate(_, _, true)).WillOnce([&](auto...) {
+    served.get_future().wait();
+    return false;
+  });
+  EXPECT_CALL(uiManager, OnRequest_SAreaDownload).WillOnce([&](auto&&...) { reset.set_value(); });
+  EXPECT_CALL(uiManager, SendP2FMessage(StrEq(kOptimisation), StrEq("{\"PO_CMD_TYPE\":17}\n")))
+      .WillOnce([&](auto...) {
+        checked.set_value();
+        return 1;
+      });
+  running.service.VardenUpdate();
+  Request(R"("cmd":"checkAndUpdateVarden","sn":"SN")", kOptimisation);
+  Request(R"("cmd":"RequestToDownload_SArea","PR_DISK_INDEX":5)");
+  checked.get_future().wait();
+  reset.get_future().wait();
+  served.set_value();
 }
 
 TEST(DriveAcceleration, TheOptimisationGoesOnAfterEachCheck) {

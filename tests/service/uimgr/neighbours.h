@@ -57,6 +57,7 @@ class PlayedServer : public PlayedVersions {
   std::map<std::string, AddFeatsForSSD> drives;
   std::set<std::string> genuine;  // serial numbers of drives that have proved it
   std::vector<bool> retryFlags;
+  std::vector<GivenUp> givenUp;
   std::string offeredVersion;
 
   void GetBasicSpecific(AddFeatsForSSD& record) override { record.feats = basic; }
@@ -67,7 +68,10 @@ class PlayedServer : public PlayedVersions {
   bool CheckAuthenticationFromConfigFile(const char* serial, const char*) override {
     return genuine.count(serial) != 0;
   }
-  void SetDownloadRetryFlag(bool retry) override { retryFlags.push_back(retry); }
+  void SetDownloadRetryFlag(bool retry, GivenUp download) override {
+    retryFlags.push_back(retry);
+    if (!retry) givenUp.push_back(download);
+  }
   bool IsTalveronUpdateAvailable() override { return !offeredVersion.empty(); }
   const char* GetTalveronUpdateVersion() override { return offeredVersion.c_str(); }
   void GetTalveronCurrentVersion(std::string& out) override { out = "8.3.0"; }

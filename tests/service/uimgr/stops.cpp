@@ -81,16 +81,21 @@ TEST_F(Stopping, OnlyWhatDownloadsIsStopped) {
     state.talveronUpdateState = row.installer;
     state.talveronUpdateStatus = row.silent;
     state.psidRevertCancelled = false;
-    at.server.retryFlags.clear();
+    at.server.givenUp.clear();
     SCOPED_TRACE(static_cast<int>(row.reverting));
     const size_t sent = Sent().size();
     onUpdate = [&](const std::string&) { at.manager->StopFilefetcherIfRunning(); };
-    at.manager->OnRequest_SAreaDownload(0, "", false, false, "", "", "", "");
+    {
+      const Downloads::Scope update(at.manager->updates.downloads(), state.verMgr.get(),
+                                    kInstallerDownload);
+      at.manager->OnRequest_SAreaDownload(0, "", false, false, "", "", "", "");
+    }
     EXPECT_EQ(state.psidRevertState, row.revertingAfter);
     EXPECT_EQ(state.talveronUpdateState, row.installerAfter);
     EXPECT_EQ(state.psidRevertCancelled, row.cancelled);
     EXPECT_EQ(Sent().size() - sent, 1u);
-    EXPECT_EQ(at.server.retryFlags.size(), row.killed ? 2u : 1u);
+    const GivenUp stopped = row.cancelled ? kImageDownload : kInstallerDownload;
+    EXPECT_EQ(at.server.givenUp, std::vector(row.killed ? 1 : 0, stopped));
   }
 }
 

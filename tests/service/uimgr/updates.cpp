@@ -100,13 +100,14 @@ TEST(Updates, AStopReachesTheVersionManagerThatDownloads) {
         "TalveronUpdateOpr");
     EXPECT_EQ(at.manager->state.talveronUpdateState, 1);
     at.manager->state.verMgr.Set(std::shared_ptr<IVM>(&next, [](IVM*) {}));
-    at.manager->updates.downloads().GiveUp();
+    at.manager->updates.downloads().GiveUp(kImageDownload);
     EXPECT_THAT(at.server.retryFlags, ElementsAre(false));
   };
   at.manager->OnRequest_SAreaDownload(0, "", false, false, "", "", "", "");
   EXPECT_THAT(at.server.retryFlags, ElementsAre(false, true));
   EXPECT_THAT(next.retryFlags, ElementsAre());
-  at.manager->updates.downloads().GiveUp();  // nothing downloads: the next one may be tried again
+  at.manager->updates.downloads().GiveUp(
+      kImageDownload);  // nothing downloads: the next one may be tried again
   EXPECT_THAT(at.server.retryFlags, ElementsAre(false, true));
 }
 
@@ -159,7 +160,7 @@ TEST(Updates, NothingIsWrittenWhileTheMacGoesDown) {
   EXPECT_FALSE(mayWrite());
 }
 
-// The service has 20 s to end.
+// The service has 200 s to end.
 TEST(Updates, NothingNewIsWrittenWhileTheServiceEnds) {
   Neighbourhood at;
   DriveWrites& writes = at.manager->state.driveWrites;

@@ -61,6 +61,15 @@ class Roads : public testing::Test {
     heard_.Stages();
   }
 
+  // Returns when it has ended.
+  void Refresh() {
+    static std::atomic<int> ended = 0;
+    manager_->RegNotiBlkCompCbFunc([](unsigned) { ++ended; });
+    const int before = ended;
+    manager_->Refresh();
+    while (ended == before) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+
   std::vector<AdditionalFeatureForOneDrive> Drives() const {
     std::vector<AdditionalFeatureForOneDrive> drives;
     manager_->GetAdditionalFeatureList(drives);
@@ -108,6 +117,9 @@ TEST_F(Roads, InternalDrivesTakeTheirFirmware) {
               ElementsAre("1_Download_FW Orvenda SSD 901", "2_Update_FW Orvenda SSD 901",
                           "1_Download_FW Orvenda SSD 101 2GB", "2_Update_FW Orvenda SSD 101 2GB"));
   EXPECT_THAT(Reports(), ElementsAre(353));
+  Refresh();
+  manager_->UpdateFirmware({IndexOf("system"), IndexOf("sata")});
+  EXPECT_EQ(heard_.Result(), "3 3") << "they have it, or will have it when the Mac restarts";
   control::Reboot();
   EXPECT_EQ(Option("system", "firmware"), first["LATESTVER"].asString());
   EXPECT_EQ(Option("sata", "firmware"), second["LATESTVER"].asString());
@@ -232,13 +244,6 @@ TEST_F(Roads, APortableDriveInUseIsUpdatedOnce) {
   const Json::Value firmware = Offer("FWUP", "usb-nvme");
   Offer("BB", "usb-nvme", {{"version", "020304"}});
   Start();
-  static std::atomic<int> ended = 0;
-  manager_->RegNotiBlkCompCbFunc([](unsigned) { ++ended; });
-  const auto refresh = [&] {
-    const int before = ended;
-    manager_->Refresh();
-    while (ended == before) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  };
   const auto update = [&] {
     manager_->UpdateRIRA(IndexOf("usb-nvme"));
     return heard_.Result();
@@ -259,7 +264,7 @@ TEST_F(Roads, APortableDriveInUseIsUpdatedOnce) {
   Macctl("volume " + DeviceOfVolume("Work") + " busy=1");
   EXPECT_EQ(update(), "1");
   for (const bool isScannedAnew : {false, true}) {
-    if (isScannedAnew) refresh();
+    if (isScannedAnew) Refresh();
     EXPECT_EQ(offered(), "");
     EXPECT_EQ(update(), "3");
     EXPECT_EQ(Option("usb-nvme", "firmware"), old) << "it is in use";
@@ -268,7 +273,7 @@ TEST_F(Roads, APortableDriveInUseIsUpdatedOnce) {
   Macctl("detach usb-nvme");
   Macctl("attach usb-nvme");
   const Json::Value newer = Offer("FWUP", "usb-nvme", {{"version", "NEWER001"}});
-  refresh();
+  Refresh();
   EXPECT_EQ(Option("usb-nvme", "firmware"), firmware["LATESTVER"].asString());
   EXPECT_EQ(offered(), newer["LATESTVER"].asString());
 }

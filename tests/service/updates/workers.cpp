@@ -51,6 +51,40 @@ TEST(Application, FailureIsTheResult) {
   EXPECT_EQ(update(), "8");
 }
 
+// It may have waited for an hour by then, and its user have left.
+TEST(Application, IsNotInstalledOnceItIsCancelled) {
+  Workshop at;
+  int opened = 0;
+  at.server.install = [&] { return ++opened != 0; };
+  const auto update = [&] {
+    at.manager->UpdateTalveron();
+    return at.heard.Result();
+  };
+  const auto cancel = [&] {
+    at.manager->StopFilefetcherIfRunning();
+    return true;
+  };
+  const auto leave = [&] {
+    at.manager->state.psidRevertState = PsidRevert::kDownloading;
+    at.manager->OnUILeft();
+    return true;
+  };
+  for (const auto step : {&UpdateServer::ask, &UpdateServer::fetch}) {
+    for (const std::function<bool()>& stop : {std::function<bool()>(cancel), {leave}}) {
+      const auto before = std::exchange(at.server.*step, stop);
+      EXPECT_EQ(update(), "8");
+      at.server.*step = before;
+    }
+  }
+  EXPECT_EQ(opened, 0);
+  at.server.ask = [&] {
+    cancel();
+    at.manager->UpdateTalveron();
+    return true;
+  };
+  EXPECT_EQ(update(), "1") << "it is wanted again";
+}
+
 TEST(Module, IsLoadedAgainWhateverHappens) {
   Workshop at;
   at.Add({{"DIS", "2.0"}});

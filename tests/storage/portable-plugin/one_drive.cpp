@@ -103,6 +103,10 @@ TEST(OneDrive, HasTimeToWriteItsFirmwareAndToEmptyItself) {
   const auto revert = [](ISIL_PortableSSD& portable) {
     return portable.Revert(Macctl("drive usb-nvme")["options"]["psid"].asString());
   };
+  const auto updateBridge = [](ISIL_PortableSSD& portable) {
+    Bytes image = FirmwareImage("234", 4096);
+    return portable.WriteBridgeFirmware(image);
+  };
   const struct {
     std::string slowStep;
     std::function<int(ISIL_PortableSSD&)> act;
@@ -110,6 +114,7 @@ TEST(OneDrive, HasTimeToWriteItsFirmwareAndToEmptyItself) {
       {"thunderbolt match=10", UpdateFirmware},  {"usb-sata match=85 skip=1", UpdateFirmware},
       {"usb-nvme match=EB5A81", UpdateFirmware}, {"usb-nvme match=EB5A81", erase},
       {"usb-nvme match=B501 skip=1", revert},    {"usb-nvme match=A201 skip=1", revert},
+      {"usb-sata match=E3", updateBridge},       {"usb-nvme match=E3", updateBridge},
   };
   for (const auto& [slowStep, act] : cases) {
     SCOPED_TRACE(slowStep);

@@ -47,4 +47,7 @@ BACKUPFEAT::Commands BACKUPFEAT::CommandTable() {
 }
 
 // From here on somebody hears of drives that are due.
-void BACKUPFEAT::InjectHOSTOPSObjToBL() { scheduler_.StartThread(); }
+void BACKUPFEAT::InjectHOSTOPSObjToBL() {
+  EnterLostSchedules();
+  scheduler_.StartThread();
+}

@@ -27,6 +27,9 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
 
   const char* GetRespGUID() override { return BRCommon::GetGUID(); }
   void InjectHOSTOPSObjToBL() override;
+  int RequestToCompleteJobToFEATPOLICY() override {  // 2 also during a run
+    return runs_.IsAtRest() ? Feature::RequestToCompleteJobToFEATPOLICY() : 2;
+  }
 
  private:
   using Error = BRFeatMsg::Error;
@@ -60,7 +63,12 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
   Error GetVolBookmark(const BRPresMsg& request, BRFeatMsg& answer);
   Error GetBackupPref(const BRPresMsg& request, BRFeatMsg& answer);
   bool Schedule(const std::string& serialNumber, const DeviceBackupInfo& backup);
+  bool IsBesideSchedule(const BRPresMsg& request, const std::string& serialNumber);
+  bool AddsToSchedule(ICPLDisk& disk, const std::string& serialNumber, Pref& order);
+  bool HasAllOfSchedule(ICPLDisk& disk, const std::string& serialNumber, const Pref& order);
+  bool StoreOrdered(const std::string& serialNumber, const Pref& order, bool isByHand);
   void ScheduleOrdered(const std::string& serialNumber, const DeviceBackupInfo& backup);
+  void EnterLostSchedules();
   bool EndAutoBackup(const std::string& serialNumber);
   void OnAutoBackupDueCallback(const BKPScheduler::Drives& due);
   void ResetAutoBackupStatusInSVC(const std::string& serialNumber);
@@ -76,6 +84,8 @@ class BACKUPFEAT : public Feature<BACKUPFEAT, BRPresMsg>, private IRunFeature {
   // drive_records.cpp. A drive that isn't there has neither number nor record.
   std::optional<unsigned> DriveNumber(unsigned diskIndex);
   std::optional<std::string> SerialNumber(unsigned diskIndex);
+  bool HasVolume(unsigned diskIndex, const std::string& device);
+  bool FindVolume(ICPLDisk& disk, unsigned diskIndex, PATH_INFO& volume);
   std::vector<unsigned> OtherDrives(const std::vector<unsigned>& diskIndexes);
 
   // For runs.

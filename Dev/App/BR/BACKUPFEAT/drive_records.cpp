@@ -1,11 +1,13 @@
 // Drives and their volumes, as the user interfaces are told of them.
 
 #include <algorithm>
+#include <cstdio>
 
 #include "Dev/App/BR/BACKUPFEAT/backup_feat.h"
 #include "Dev/App/FeatCommon/whole_drive.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/json_utility.h"
+#include "Dev/Foun/registry_walk.h"
 #include "Dev/ZOR/ZORCommon/portable_ssd.h"
 
 namespace {
@@ -29,10 +31,11 @@ void FillTargetDiskOneVolInfo(Volume& record, const CPLVolumeInfo& volume) {
 class VolumeList {
  public:
   VolumeList(ICPLDisk& disk, int diskNumber) : disk_(disk), diskNumber_(diskNumber) {
-    disk_.GetDiskVolumeList(volumes_, diskNumber, true, false);
+    isRead_ = disk_.GetDiskVolumeList(volumes_, diskNumber, true, false);
     for (const CPLVolumeInfo& volume : volumes_) Add(volume);
   }
 
+  bool IsRead() const { return isRead_; }
   const std::vector<Volume>& records() const { return records_; }
   bool IsLocked() const { return locked_ != 0 && locked_ == records_.size(); }
 
@@ -76,6 +79,7 @@ class VolumeList {
   std::vector<CPLPartitionInfo> partitions_;
   std::vector<Volume> records_;
   size_t locked_ = 0;
+  bool isRead_;
 };
 
 }  // namespace
@@ -84,6 +88,32 @@ std::optional<unsigned> BACKUPFEAT::DriveNumber(unsigned diskIndex) {
   const auto drive = WholeDrive::At(*host_, diskIndex, WholeDrive::kAlsoTheSystems);
   if (!drive) return std::nullopt;
   return drive->DiskNumber();
+}
+
+// A container that spans two drives stands below each of them.
+bool BACKUPFEAT::HasVolume(unsigned diskIndex, const std::string& device) {
+  const std::optional<unsigned> number = DriveNumber(diskIndex);
+  unsigned whole = 0;  // of "disk5s1" it is disk5
+  if (!number || std::sscanf(device.c_str(), "disk%u", &whole) != 1) return false;
+  const mac::io_service_t drive = DiskNamed(DiskName(*number));
+  mac::io_iterator_t disks;
+  mac::IOServiceGetMatchingServices(mac::IOBSDNameMatching(DiskName(whole)), disks);
+  while (const mac::io_service_t disk = mac::IOIteratorNext(disks)) {
+    if (WholeDriveOf(disk) == drive) return true;
+  }
+  return false;
+}
+
+// Its device may be another disk's since the drive was plugged in anew, and its UUID that of a
+// volume that was chosen before. False: neither names a volume of the drive.
+bool BACKUPFEAT::FindVolume(ICPLDisk& disk, unsigned diskIndex, PATH_INFO& volume) {
+  const bool isFound =
+      HasVolume(diskIndex, volume.path) &&
+      (disk.GetVolumeGUIDFromDriveLetter(volume.path, volume.volGuid) || volume.volGuid.empty());
+  if (isFound) return true;
+  volume.path.clear();
+  disk.GetBSDName(volume.volGuid, volume.path);
+  return HasVolume(diskIndex, volume.path);
 }
 
 std::optional<std::string> BACKUPFEAT::SerialNumber(unsigned diskIndex) {
@@ -122,6 +152,7 @@ bool BACKUPFEAT::SetBasicDeviceInfo(unsigned diskIndex, Drive& drive) {
   drive.capacity = size;
 
   const VolumeList volumes(*disk, static_cast<int>(*number));
+  drive.areVolumesRead = volumes.IsRead();
   drive.volInfoList = volumes.records();
   drive.volCnt = static_cast<uint32_t>(drive.volInfoList.size());
   drive.isDiskLocked =

@@ -18,26 +18,31 @@ BRFeatMsg::Error BACKUPFEAT::DoBackup(const BRPresMsg& request, BRFeatMsg& answe
   const bool areWhole = std::all_of(folders.begin(), folders.end(), [](const PATH_INFO& folder) {
     return IsWholePath(folder.path);
   });
-  std::optional<BackupTarget> target = FindTarget(*disk, pref.backupInfo.targetVolInfo);
-  if (!areWhole || !target) return BRFeatMsg::kFailed;
+  PATH_INFO& volume = pref.backupInfo.targetVolInfo;
+  if (!areWhole || !FindVolume(*disk, request.diskIndex, volume)) return BRFeatMsg::kFailed;
+  std::optional<BackupTarget> target = FindTarget(*disk, volume);
+  if (!target) return BRFeatMsg::kFailed;
   if (!MakeBackupRoot(*target)) {
     TP_LOG(kModule, Failure, "Failed to create orvenda backup directory, error: " << errno);
     return BRFeatMsg::kFailed;
   }
-  pref.backupInfo.targetVolInfo.path = target->device;
-  pref.backupInfo.targetVolInfo.volGuid = target->volumeGuid;
+  volume.path = target->device;
+  volume.volGuid = target->volumeGuid;
   UpdateSourceVolumeGUID(*disk, pref.backupInfo.backupFolderInfo);
   // Now, not when the run's turn comes: the user may have chosen anew by then.
-  unsigned parts = BRPrefMgr::kCurrentTarget;
-  if (answer.respType == BRFeatMsg::BR_RESP_BACKUP) parts |= BRPrefMgr::kByHand;
-  const auto backup = prefs_.UpdatePrefFile(pref, target->volumeGuid, *serialNumber, parts);
-  if (!backup) TP_LOG(kModule, Failure, "Failed to update backup preference file");
-  if (backup) ScheduleOrdered(*serialNumber, *backup);
-  pref.recentBkpTime = backup ? backup->recentBkpTime : 0;
+  const bool isBeside = IsBesideSchedule(request, *serialNumber);
+  Pref choice = pref;
+  const bool isStored =
+      (isBeside && !AddsToSchedule(*disk, *serialNumber, choice)) ||
+      StoreOrdered(*serialNumber, choice, answer.respType == BRFeatMsg::BR_RESP_BACKUP);
+  const bool isLast = !isBeside || HasAllOfSchedule(*disk, *serialNumber, pref);
+  Pref known;
+  prefs_.GetBackupPref(*serialNumber, "", known);
+  pref.recentBkpTime = known.recentBkpTime;
 
-  ResetAutoBackupStatusInSVC(*serialNumber);
+  if (isLast) ResetAutoBackupStatusInSVC(*serialNumber);
   runs_.Start(
-      BackupOrder{answer.respType, request.diskIndex, *serialNumber, {pref}, backup.has_value()});
+      BackupOrder{answer.respType, request.diskIndex, *serialNumber, {pref}, isStored, isLast});
   answer.respType = BRFeatMsg::BR_RESP_BACKUP_STARTED;
   return BRFeatMsg::kDone;
 }
@@ -67,7 +72,7 @@ BRFeatMsg::Error BACKUPFEAT::GetRestoreList(const BRPresMsg& request, BRFeatMsg&
 bool BACKUPFEAT::MakeRestoreList(unsigned diskIndex, unsigned restoreDiskIndex, RestoreMgr& restore,
                                  std::vector<BRCommon::RESTORE_INFO>& folders) {
   Drive backups, restored;
-  if (!SetBasicDeviceInfo(diskIndex, backups)) return false;
+  if (!SetBasicDeviceInfo(diskIndex, backups) || !backups.areVolumesRead) return false;
   if (!SetBasicDeviceInfo(restoreDiskIndex, restored)) return false;
   for (const std::string& volume : restore.GetVolumeGUIDs(backups.volInfoList)) {
     const auto onVolume = restore.FoldersOn(backups.serialNum, volume);
@@ -84,11 +89,18 @@ bool BACKUPFEAT::MakeRestoreList(unsigned diskIndex, unsigned restoreDiskIndex, 
   return restore.ValidateAndGetRestoreInformation(folders, backups, restored, otherVolumes);
 }
 
-// The drive with the backups is named by its number.
+// The drive with the backups is the one on which the listed copies lie. Its number may be another
+// one since the list was made.
 BRFeatMsg::Error BACKUPFEAT::DoRestore(const BRPresMsg& request, BRFeatMsg&) {
+  std::string device;
+  if (!request.restoreInfoList.empty()) {
+    const PATH_INFO& copies = request.restoreInfoList.front().targetPathInfo;
+    DiskObject(Platform())->GetBSDName(copies.volGuid, device);
+  }
   const std::vector<unsigned> drives = host_->GetDIM()->GetArrangedDiskIndex();
   const auto backups = std::find_if(drives.begin(), drives.end(), [&](unsigned diskIndex) {
-    return DriveNumber(diskIndex) == request.phyDriveNumber;
+    return device.empty() ? DriveNumber(diskIndex) == request.phyDriveNumber
+                          : HasVolume(diskIndex, device);
   });
   if (backups == drives.end() || !DriveNumber(request.restoreDiskIndex)) {
     return BRFeatMsg::kRestoreOffline;

@@ -1,7 +1,33 @@
 // The user's choice, and the schedule that follows from it.
 
+#include <algorithm>
+
 #include "Dev/App/BR/BACKUPFEAT/backup_feat.h"
 #include "Dev/Foun/json.h"
+
+namespace {
+
+using Choice = BRCommon::BACKUP_FOLDER_INFO;
+
+bool HasFolder(ICPLDisk& disk, const Choice& choice, const PATH_INFO& inner) {
+  const std::vector<PATH_INFO>& folders = choice.srcFolderList;
+  return std::any_of(folders.begin(), folders.end(),
+                     [&](const PATH_INFO& folder) { return Covers(disk, folder, inner); });
+}
+
+bool HasAll(ICPLDisk& disk, const Choice& choice, const Choice& other) {
+  const auto hasFolder = [&](const PATH_INFO& folder) { return HasFolder(disk, choice, folder); };
+  const auto hasType = [&](eMIME_TYPE type) {
+    const std::vector<eMIME_TYPE>& types = choice.mimeTypes;
+    return std::find(types.begin(), types.end(), type) != types.end();
+  };
+  const std::vector<PATH_INFO>& folders = other.srcFolderList;
+  const std::vector<eMIME_TYPE>& types = other.mimeTypes;
+  return std::all_of(folders.begin(), folders.end(), hasFolder) &&
+         (hasType(MIME_ALL) || std::all_of(types.begin(), types.end(), hasType));
+}
+
+}  // namespace
 
 BRFeatMsg::Error BACKUPFEAT::ApplyNoBackup(const BRPresMsg& request, BRFeatMsg&) {
   prefs_.RemoveCurrentTargetFolderInfo(request.serialNum, BACKUP_METHOD_NONE);
@@ -14,7 +40,11 @@ BRFeatMsg::Error BACKUPFEAT::ApplyBkpSettingsChangeInPref(const BRPresMsg& reque
   const Owned<ICPLDisk> disk = DiskObject(Platform());
   Pref pref = request.backupPref;
   PATH_INFO& target = pref.backupInfo.targetVolInfo;
-  disk->GetVolumeGUIDFromDriveLetter(target.path, target.volGuid);
+  const bool isAutomatic = pref.method == BACKUP_METHOD_AUTO;
+  if (!FindVolume(*disk, request.diskIndex, target)) {
+    if (isAutomatic) return BRFeatMsg::kFailed;
+    target = {};  // who wants no automatic backups needs none
+  }
   UpdateSourceVolumeGUID(*disk, pref.backupInfo.backupFolderInfo);
 
   const auto backup = prefs_.UpdatePrefFile(pref, target.volGuid, *serialNumber,
@@ -23,7 +53,6 @@ BRFeatMsg::Error BACKUPFEAT::ApplyBkpSettingsChangeInPref(const BRPresMsg& reque
     TP_LOG(kModule, Failure, "Failed to update backup preference file");
     return BRFeatMsg::kSettingsNotStored;
   }
-  const bool isAutomatic = pref.method == BACKUP_METHOD_AUTO;
   if (!(isAutomatic ? Schedule(*serialNumber, *backup) : EndAutoBackup(*serialNumber))) {
     return BRFeatMsg::kScheduleNotStored;
   }
@@ -74,6 +103,60 @@ bool BACKUPFEAT::Schedule(const std::string& serialNumber, const DeviceBackupInf
   return false;
 }
 
+// Command 4 leaves the drive's schedule alone, unless it brings another one.
+bool BACKUPFEAT::IsBesideSchedule(const BRPresMsg& request, const std::string& serialNumber) {
+  const int frequency = schedule_.ReadAutoBackupDetails()[serialNumber].frequency;
+  const Pref& pref = request.backupPref;
+  return request.cmdType == BRPresMsg::BR_CMD_BACKUP && frequency != BACKUP_FREQUENCY_NONE &&
+         (pref.method != BACKUP_METHOD_AUTO || pref.frequency == frequency);
+}
+
+// Such an order may add to what the schedule copies, but takes nothing from it. False: it lacks
+// some of what its user sees among his chosen folders, and is for this once alone. What he doesn't
+// see, say since a card is out, stays chosen; only a folder that is missing makes way for a new
+// one.
+bool BACKUPFEAT::AddsToSchedule(ICPLDisk& disk, const std::string& serialNumber, Pref& order) {
+  Pref known;
+  prefs_.GetBackupPref(serialNumber, order.backupInfo.targetVolInfo.volGuid, known);
+  Choice &chosen = known.backupInfo.backupFolderInfo, &ordered = order.backupInfo.backupFolderInfo;
+  if (chosen.srcFolderList.empty()) {
+    const std::vector<Pref> others = ChosenVolumes(disk, serialNumber);
+    if (others.size() > 1) return false;
+    if (!others.empty()) known = others.front();
+  }
+  UpdateSourceVolumeGUID(disk, chosen);
+  const std::vector<PATH_INFO> unseen = FollowVolumes(disk, chosen.srcFolderList);
+  if (!HasAll(disk, ordered, chosen)) return false;
+  const bool hasNew = !HasAll(disk, {{MIME_ALL}, chosen.srcFolderList}, ordered);
+  for (const PATH_INFO& folder : unseen) {
+    if (HasFolder(disk, ordered, folder) || (hasNew && IsMissing(folder.path))) continue;
+    ordered.srcFolderList.push_back(folder);
+  }
+  return true;
+}
+
+// Whether the order has all that the drive's automatic backup would copy now.
+bool BACKUPFEAT::HasAllOfSchedule(ICPLDisk& disk, const std::string& serialNumber,
+                                  const Pref& order) {
+  const BRCommon::BACKUP_INFO& ordered = order.backupInfo;
+  std::vector<Pref> volumes = ChosenVolumes(disk, serialNumber);
+  return !volumes.empty() && std::all_of(volumes.begin(), volumes.end(), [&](Pref& pref) {
+    return pref.backupInfo.targetVolInfo == ordered.targetVolInfo &&
+           GetValidPathFromPref(disk, pref) &&
+           HasAll(disk, ordered.backupFolderInfo, pref.backupInfo.backupFolderInfo);
+  });
+}
+
+bool BACKUPFEAT::StoreOrdered(const std::string& serialNumber, const Pref& order, bool isByHand) {
+  unsigned parts = BRPrefMgr::kCurrentTarget;
+  if (isByHand) parts |= BRPrefMgr::kByHand;
+  const std::string& volume = order.backupInfo.targetVolInfo.volGuid;
+  const auto backup = prefs_.UpdatePrefFile(order, volume, serialNumber, parts);
+  if (backup) ScheduleOrdered(serialNumber, *backup);
+  if (!backup) TP_LOG_AS("DoBackup", kModule, Failure, "Failed to update backup preference file");
+  return backup.has_value();
+}
+
 // A new frequency begins without a last backup. It isn't due while its first one is being made; if
 // that run is cut off, the next start finds it due.
 void BACKUPFEAT::ScheduleOrdered(const std::string& serialNumber, const DeviceBackupInfo& backup) {
@@ -83,6 +166,14 @@ void BACKUPFEAT::ScheduleOrdered(const std::string& serialNumber, const DeviceBa
   if (frequency == backup.frequency) return;
   const bool isStored = schedule_.WriteAutoBackupDetails(serialNumber, backup.frequency, false, 0);
   if (isStored) scheduler_.DeregisterDevice(serialNumber);  // else the old schedule still holds
+}
+
+// What a drive's settings say holds, also when "BKPInfo" has lost it.
+void BACKUPFEAT::EnterLostSchedules() {
+  for (const auto& [serialNumber, backup] : prefs_.AutomaticBackups()) {
+    if (schedule_.ReadAutoBackupDetails().count(serialNumber)) continue;
+    schedule_.WriteAutoBackupDetails(serialNumber, backup.frequency, false, backup.recentBkpTime);
+  }
 }
 
 bool BACKUPFEAT::EndAutoBackup(const std::string& serialNumber) {

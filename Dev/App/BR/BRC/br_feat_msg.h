@@ -142,6 +142,7 @@ class BRFeatMsg : public BRCommon {
     bool isDiskOnline = true;
     bool isDiskLocked = false;
     std::vector<VOLUME_INFO> volInfoList;
+    bool areVolumesRead = true;  // else there may be others. Doesn't travel
 
     // The devices of its volumes, each once; not those of containers.
     std::vector<std::string> Devices() const;

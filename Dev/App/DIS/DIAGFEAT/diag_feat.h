@@ -27,6 +27,9 @@ class DIAGFEAT : public Feature<DIAGFEAT, DISPresMsg> {
 
   const char* GetRespGUID() override { return product::FeatureId("DIS"); }
   void InjectHOSTOPSObjToBL() override;
+  int RequestToCompleteJobToFEATPOLICY() override {  // 2 also during an operation
+    return operations_.IsAtRest() ? Feature::RequestToCompleteJobToFEATPOLICY() : 2;
+  }
 
  private:
   // Whether a drive's last scan of a kind came to an end, or to a pause.

@@ -23,6 +23,11 @@ void Operations::Start(std::shared_ptr<Operation> operation, std::function<void(
   all_.push_back(std::move(operation));
 }
 
+bool Operations::IsAtRest() const {
+  return std::all_of(all_.begin(), all_.end(),
+                     [](const auto& operation) { return operation->isOver.load(); });
+}
+
 bool Operations::IsAtWork(unsigned disk) const {
   return std::any_of(all_.begin(), all_.end(), [&](const auto& operation) {
     return operation->disk == disk && !operation->isOver;

@@ -49,6 +49,7 @@ class Operations {
 
   Operation* Latest() const { return all_.empty() ? nullptr : all_.back().get(); }
   bool IsAtWork(unsigned disk) const;
+  bool IsAtRest() const;  // none works or waits
 
   // The kind of the one that works now, for its thread.
   DISFeatMsg::eScan Running() const { return running_; }

@@ -97,7 +97,7 @@ void TalSVCMonitorMac::HandleSVCGracefulExit() {
   mac::CFRunLoopStop(mac::CFRunLoopGetMain());
 }
 
-// The user logs out, or the service is unloaded, and is killed after 20 s. A drive whose firmware
+// The user logs out, or the service is unloaded, and is killed after 200 s. A drive whose firmware
 // is cut off may be lost. A service that is ending in good order finishes its update by itself.
 void TalSVCMonitorMac::HandleTermination(const std::weak_ptr<TalSVC>& service) {
   const std::shared_ptr<TalSVC> running = service.lock();

@@ -84,9 +84,12 @@ class DownloadProgress {
   std::thread thread_;
 };
 
+// A cancel may come before it begins, or when nothing is left to be stopped.
 bool Download(const UpdateRun& run) {
+  const std::atomic<bool>& isCancelled = run.state.talveronUpdateCancelled;
+  if (isCancelled) return false;
   const DownloadProgress progress(run);
-  return run.versions->DownloadTalveronFromServer() == 1;
+  return run.versions->DownloadTalveronFromServer() == 1 && !isCancelled;
 }
 
 unsigned Install(const char* function, const UpdateRun& run) {

@@ -9,6 +9,7 @@
 #include "Dev/Foun/wipe.h"
 #include "Dev/Pres/UIMGR/Updates/update_run.h"
 #include "Dev/Pres/UIMGR/Updates/update_thread.h"
+#include "Dev/Pres/UIMGR/device_presence.h"
 #include "Dev/Pres/UIMGR/perf_monitor.h"
 #include "Dev/Pres/UIMGR/update_starts.h"
 #include "outside/include/featmodules.h"
@@ -100,6 +101,12 @@ eFWU_Err Update(const UpdateRun& run, unsigned disk, eFWU_Err& last) {
   if (answer != FWU_DONE) return answer;
   last = FetchAndWrite(run, *drive, update);
   run.SetT3DataForFWU(disk, last);
+  // Until the Mac restarts, these tell their old firmware.
+  const IDIM& drives = *run.state.featModules.get()->GetDIM();
+  if (last == FWU_DONE && drives.GetIntfTypeOfDev(disk) == DIM_NVME) {
+    SetUpdated(run.state, disk);
+    RemoveOffers(run.state, disk);
+  }
   return last;
 }
 

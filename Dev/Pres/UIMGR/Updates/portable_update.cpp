@@ -1,8 +1,6 @@
 // The update of a portable drive: its firmware, that of its bridge, its secure area, each if there
 // is one. Then the drive leaves the bus and comes back with them.
 
-#include <algorithm>
-
 #include "Dev/BL/BFWPM/package_files.h"
 #include "Dev/BL/DRIVEINFO/manager.h"
 #include "Dev/Foun/boundary.h"
@@ -155,11 +153,7 @@ class PortableUpdate {
       return FWU_NO_LIBRARY;
     }
     // Not later: it may come back with another one.
-    const std::string path = DevicePathOf(run_.state, drive_.index);
-    {
-      const std::lock_guard lock(run_.state.listsMutex);
-      run_.state.updated.insert(path);
-    }
+    SetUpdated(run_.state, drive_.index);
     const DriveWrite writing(run_.state.driveWrites);  // nothing new begins: it may be refused
     const int result = AtBoundary(L"UIMGR", kFunction, 0, [&] {
       return updater->Relink(static_cast<unsigned char>(drive_.index));
@@ -174,31 +168,6 @@ class PortableUpdate {
   WorkingFolderUse& folder_;
   const Drive& drive_;
 };
-
-// What was offered for the drive, it has now. The others' offers go by its versions; one of them
-// may bring its secure area back after a revert.
-void RemoveOffers(UIMgrState& state, unsigned disk) {
-  const Owned<IDIComm> record(state.featModules.get()->GetDIM()->GetNewDiskInfo_Common(disk));
-  if (!record) return;
-  const bool isUpdated = IsUpdated(state, disk);
-  std::lock_guard lock(state.listsMutex);
-  for (Drive& drive : state.drives) {
-    if (drive.index != disk) continue;
-    drive.phyNumber = record->GetPhysicalDriveNumber();
-    drive.fr = tp_strutils::UTF8ToWide(record->GetFWRevision());
-    drive.bbVersion = record->GetBBVersion();
-    drive.sAreaVersion = record->GetSAreaVersion();
-    drive.isUpdated = isUpdated;
-    if (isUpdated) drive.newFwName.clear();
-    const auto isFirmware = [](const UIM_FuncInfo& feature) { return feature.info.name == "FWUP"; };
-    auto& features = drive.funcList;
-    features.erase(std::remove_if(features.begin(), features.end(), isFirmware), features.end());
-    for (UIM_FuncInfo& feature : features) {
-      if (feature.info.name == "BB" || feature.info.name == "SAREA")
-        feature.info.updateAvail = false;
-    }
-  }
-}
 
 }  // namespace
 

@@ -4,6 +4,7 @@
 
 #include "Dev/App/TELEMETRYUI/telemetry_controller.h"
 #include "Dev/Foun/boundary.h"
+#include "Dev/Pres/UIMGR/device_presence.h"
 #include "outside/include/featmodules.h"
 
 using Drive = AdditionalFeatureForOneDrive;
@@ -83,6 +84,29 @@ void UpdateRun::SendFITDataImmediately() const {
 bool IsFirmwareOffered(const Drive& drive) {
   return std::any_of(drive.funcList.begin(), drive.funcList.end(),
                      [](const UIM_FuncInfo& feature) { return feature.info.name == "FWUP"; });
+}
+
+void RemoveOffers(UIMgrState& state, unsigned disk) {
+  const Owned<IDIComm> record(state.featModules.get()->GetDIM()->GetNewDiskInfo_Common(disk));
+  if (!record) return;
+  const bool isUpdated = IsUpdated(state, disk);
+  std::lock_guard lock(state.listsMutex);
+  for (Drive& drive : state.drives) {
+    if (drive.index != disk) continue;
+    drive.phyNumber = record->GetPhysicalDriveNumber();
+    drive.fr = tp_strutils::UTF8ToWide(record->GetFWRevision());
+    drive.bbVersion = record->GetBBVersion();
+    drive.sAreaVersion = record->GetSAreaVersion();
+    drive.isUpdated = isUpdated;
+    if (isUpdated) drive.newFwName.clear();
+    const auto isFirmware = [](const UIM_FuncInfo& feature) { return feature.info.name == "FWUP"; };
+    auto& features = drive.funcList;
+    features.erase(std::remove_if(features.begin(), features.end(), isFirmware), features.end());
+    for (UIM_FuncInfo& feature : features) {
+      if (feature.info.name == "BB" || feature.info.name == "SAREA")
+        feature.info.updateAvail = false;
+    }
+  }
 }
 
 void ReportStage(UIMgrState& state, const std::string& operation, const std::string& stage) {

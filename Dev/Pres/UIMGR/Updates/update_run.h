@@ -61,5 +61,9 @@ class UpdateRun {
 // Whether the server has firmware for the drive.
 bool IsFirmwareOffered(const AdditionalFeatureForOneDrive& drive);
 
+// What was offered for the drive, it has now. The others' offers go by its versions; one of them
+// may bring its secure area back after a revert.
+void RemoveOffers(UIMgrState& state, unsigned disk);
+
 // Gives a stage to the service's callback, if there is one.
 void ReportStage(UIMgrState& state, const std::string& operation, const std::string& stage);

@@ -57,7 +57,7 @@ class BackupFeature : public testing::Test {
   ~BackupFeature() override { modules.reset(); }
 
   void Load() { EXPECT_EQ(modules->LoadModule(kNumber, "BACKUPFEAT"), 1); }
-  void Unload() { EXPECT_EQ(modules->UnloadModule(kNumber), 1); }
+  void Unload(int result = 1) { EXPECT_EQ(modules->UnloadModule(kNumber), result); }
 
   // In the service's list.
   unsigned NumberOf(const std::string& drive) const {

@@ -63,3 +63,61 @@ TEST_F(BackupFeature, VolumeThatTakesNoBackupIsToldAndKeepsNoOtherFromIts) {
   EXPECT_TRUE(
       std::any_of(copies, {}, [](const auto& copy) { return copy.path().filename() == "a.txt"; }));
 }
+
+// Its user would hear that he has stopped it.
+TEST_F(BackupFeature, IsNotCutOffByAnUpdateOfItsModule) {
+  const fs::path folder = MountPoint("Store") / "texts";
+  Write(folder / "a.txt", "text");
+  whileCopying = [&] { Unload(2); };
+  Send(4, Chosen("usb-nvme", Volume("Work"), {{folder, "", ""}}));
+  EXPECT_EQ(Says(5)["ERR_TYPE"], 0);
+  Unload();
+}
+
+// While a page was open, the drive has got another number, and another drive its old one. Or its
+// user has chosen another volume, of which the page changes only the device.
+TEST_F(BackupFeature, AVolumeIsFoundByWhicheverOfItsNamesIsStillOfTheOrderedDrive) {
+  const fs::path file = MountPoint("Notes") / "texts/a.txt";
+  Write(file, "text");
+  const std::vector<PATH_INFO> folders = {{file.parent_path(), "", ""}};
+  const PATH_INFO store = Volume("Store"), work = Volume("Work");
+  Json::Value home;
+  home["BR_DISK_INDEX"] = NumberOf("sata");
+  home["BR_OPR_TYPE"] = 0;
+  for (const auto& [command, answer] : {std::pair(7, 11), std::pair(4, 5), std::pair(5, 6)}) {
+    for (const PATH_INFO& target :
+         {PATH_INFO{store.path, "", work.volGuid}, PATH_INFO{work.path, "", store.volGuid}}) {
+      Send(7, Chosen("sata", Volume("Photos"), folders));
+      EXPECT_EQ(Says(11)["ERR_TYPE"], 0);
+      Send(command, Chosen("sata", target, folders));
+      EXPECT_EQ(Says(answer)["ERR_TYPE"], 0);
+      Send(1, home);
+      const Json::Value chosen = Says(1)["BACKUP_PREF"]["BACKUP_INFO"];
+      EXPECT_EQ(chosen["TARGET_VOL_INFO"]["VOL_GUID"], store.volGuid) << command << target.path;
+    }
+    Send(command, Chosen("sata", work, folders));
+    EXPECT_EQ(Says(answer)["ERR_TYPE"], 2) << command;
+  }
+
+  Json::Value restore;
+  restore["BR_DISK_INDEX"] = NumberOf("sata");
+  restore["RESTORE_DISK_INDEX"] = NumberOf("usb-nvme");
+  Send(10, restore);
+  restore["RESTORE_INFO"] = Says(15)["RESTORE_INFO"];
+  restore["PHYSICAL_DRIVE_NUMBER"] = std::stoi(DiskOf("usb-nvme").substr(4));
+  fs::remove(file);
+  Send(11, restore);
+  EXPECT_EQ(Says(17)["ERR_TYPE"], 0);
+  EXPECT_TRUE(fs::exists(file));
+}
+
+TEST_F(BackupFeature, ARestoreListIsOnlyEmptyWhenTheVolumesOfTheDriveAreKnown) {
+  Json::Value drives;
+  drives["BR_DISK_INDEX"] = NumberOf("sata");
+  drives["RESTORE_DISK_INDEX"] = NumberOf("usb-nvme");
+  Send(10, drives);
+  EXPECT_EQ(Says(15)["ERR_TYPE"], 0);
+  Macctl("fault program diskutil status=1 times=always");
+  Send(10, drives);
+  EXPECT_EQ(Says(15)["ERR_TYPE"], 2);
+}

@@ -149,6 +149,52 @@ TEST_F(BackupSettings, BackupByHandNeitherEndsNorBeginsAutomaticOnes) {
   EXPECT_EQ(TellsService("autoBackupDue")["result"][0], SerialOf("sata"));
 }
 
+TEST_F(BackupSettings, BackupByHandAddsToTheWeeklyOnesAndTakesNothingFromThem) {
+  const fs::path taxes = MountPoint("Work") / "taxes", letters = MountPoint("Notes") / "letters";
+  for (const fs::path& each : {folder, taxes, letters}) Write(each / "first", "text");
+  ASSERT_EQ(Apply(BACKUP_METHOD_AUTO, BACKUP_FREQUENCY_WEEKLY), 0);
+  const auto backUp = [&](const char* volume, const std::vector<fs::path>& folders) {
+    std::vector<PATH_INFO> chosen;
+    for (const fs::path& each : folders) chosen.push_back({each, "", ""});
+    Send(4, Chosen("sata", Volume(volume), chosen));
+    EXPECT_EQ(Says(5)["ERR_TYPE"], 0);
+  };
+  // The folders of which the automatic backup has new files.
+  const auto copiedWhenDue = [&](int week) {
+    const std::string file = std::to_string(week);
+    for (const fs::path& each : {folder, taxes, letters}) {
+      if (fs::exists(each)) Write(each / file, "text");
+    }
+    EXPECT_EQ(TellsService("autoBackupDue")["result"][0], SerialOf("sata"));
+    Json::Value automatic;
+    automatic["BR_DISK_INDEX"] = NumberOf("sata");
+    Send(6, automatic);
+    EXPECT_EQ(Says(7)["ERR_TYPE"], 0);
+    std::set<std::string> copied;
+    for (const auto& copy : fs::recursive_directory_iterator(MountPoint("Store"))) {
+      if (copy.path().filename() == file) copied.insert(copy.path().parent_path().filename());
+    }
+    return copied;
+  };
+
+  control::AdvanceClock(hours(24));
+  backUp("Store", {taxes});
+  backUp("Photos", {letters});
+  Unload();
+  Load();
+  control::AdvanceClock(kWeek - hours(25));
+  EXPECT_EQ(Scheduled(), "1");
+  control::AdvanceClock(hours(1));
+  EXPECT_EQ(copiedWhenDue(1), (std::set<std::string>{"pictures"}));
+
+  backUp("Store", {folder, letters});
+  Diskutil({"unmount", Volume("Notes").path});
+  backUp("Store", {folder, taxes});
+  Diskutil({"mount", Volume("Notes").path});
+  control::AdvanceClock(kWeek);
+  EXPECT_EQ(copiedWhenDue(2), (std::set<std::string>{"pictures", "taxes", "letters"}));
+}
+
 TEST_F(BackupSettings, OrderedBackupIsDueOnceItsRunHasMadeNone) {
   const auto endsWith = [&](eBACKUP_FREQUENCY frequency, int answer) {
     Send(5, Chosen("sata", Volume("Store"), {{folder, "", ""}}, BACKUP_METHOD_AUTO, frequency));
@@ -171,6 +217,19 @@ TEST_F(BackupSettings, OrderedBackupIsDueOnceItsRunHasMadeNone) {
   EXPECT_EQ(Scheduled(), "2") << "the last one still counts";
   endsWith(BACKUP_FREQUENCY_WEEKLY, 9);
   EXPECT_EQ(Scheduled(), "1 due");
+}
+
+TEST_F(BackupSettings, ScheduleThatWasLostComesBackWithTheFeature) {
+  Write(folder / "a.txt", "text");
+  Send(5, Chosen("sata", Volume("Store"), {{folder, "", ""}}));
+  EXPECT_EQ(Says(6)["ERR_TYPE"], 0);
+  for (const char* scheduled : {"1", "none"}) {
+    BackupInfoFile(L"test").RemoveAutoBackupInfoFromFile(SerialOf("sata"));
+    Unload();
+    Load();
+    EXPECT_EQ(Scheduled(), scheduled);
+    ASSERT_EQ(Apply(BACKUP_METHOD_UNSET, BACKUP_FREQUENCY_WEEKLY), 0) << "from then on none";
+  }
 }
 
 TEST_F(BackupSettings, ScheduleThatCannotBeStoredIsTold) {

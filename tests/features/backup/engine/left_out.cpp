@@ -77,6 +77,38 @@ TEST_F(LeftOut, WhatIsRenamedOrMovedMeanwhileIsCopied) {
       << "nobody has chosen the other name";
 }
 
+TEST_F(LeftOut, AChosenFolderThatWasRenamedIsToldUnlessAnotherHasIt) {
+  const fs::path documents = Home() / "Documents", work = documents / "Work";
+  Write(documents / "Work 2026/letter", "text");
+  Write(Home() / "Pictures/a.jpg", "pixels");
+  const PATH_INFO renamed{work, "", ""}, pictures{Home() / "Pictures", "", ""};
+  EXPECT_EQ(BackUp(store_, {renamed, pictures}).errType, BRFeatMsg::kFailed);
+  EXPECT_EQ(BackUp(store_, {renamed, {documents, "", ""}}).errType, BRFeatMsg::kDone);
+  fs::create_directory_symlink("/Volumes/Away/Work", work);
+  const PATH_INFO inner{work / "letters", "", ""};
+  EXPECT_EQ(BackUp(store_, {renamed, inner, pictures}).errType, BRFeatMsg::kDone)
+      << "their disk is away";
+}
+
+TEST_F(LeftOut, ACardThatIsPulledWhileItsBackupWaitsIsTold) {
+  const fs::path letter = Home() / "Documents/letter";
+  Write(letter, "text");
+  const PATH_INFO letters{letter.parent_path(), "", ""};
+  const auto order = [&](const char* target, const std::vector<PATH_INFO>& folders) {
+    runs.Start(
+        BackupOrder{BRFeatMsg::BR_RESP_BACKUP, kSata, kSerial, {Chosen(Named(target), folders)}});
+  };
+  feature.whileCopying = [&] {
+    order("Store", {chosen_[0], letters});
+    Macctl("detach sd-card");
+    order("Store", {chosen_[0], letters});
+  };
+  order("Photos", {letters});
+  const std::vector<BRFeatMsg> answers = feature.Await(3);
+  EXPECT_EQ(answers[1].errType, BRFeatMsg::kFailed);
+  EXPECT_EQ(answers[2].errType, BRFeatMsg::kDone) << "it was away before";
+}
+
 TEST_F(LeftOut, AFileThatLeavesItsNameToANewOneMeanwhileIsCopied) {
   const fs::path before = card_.mountPoint / "2022";
   Write(before / "page", "text");

@@ -59,6 +59,7 @@ TEST_F(BackupPreferences, AreStoredAsFormerVersionsStoreThem) {
   ASSERT_TRUE(stored);
   EXPECT_EQ(stored->recentBkpTime, 1767225600);
   EXPECT_EQ(stored->frequency, BACKUP_FREQUENCY_WEEKLY);
+  prefs.UpdateRecentBkpTime("S1", true);
   prefs.AddToRestoreList("S1", "V1", {{"/a", "b", "G"}});
   EXPECT_EQ(Stored(),
             R"({"S1":{"CURRENT_TARGET":"V1","FREQUENCY":1,"METHOD":1,"RECENT_BKP_TIME":1767225600,)"
@@ -107,6 +108,10 @@ TEST_F(BackupPreferences, TimeOfTheLastBackupIsStampedOnlyWhenThereIsReason) {
   EXPECT_EQ(prefs.UpdateRecentBkpTime("S1")->recentBkpTime, 1767225600);
   EXPECT_EQ(prefs.UpdatePrefFile(Chosen({}), "V1", "S1", 0)->recentBkpTime, 1767225600);
   EXPECT_EQ(prefs.UpdateRecentBkpTime("S1")->recentBkpTime, 1767225700);
+  EXPECT_EQ(prefs.UpdatePrefFile(Chosen({}), "V1", "S1", BRPrefMgr::kBackupTime)->recentBkpTime,
+            1767225700);
+  prefs.GetBackupPref("S1", "V1", pref);
+  EXPECT_EQ(pref.recentBkpTime, 1767225600) << "no backup has been made since";
 
   // While a backup ran, the user has decided against the next one.
   prefs.RemoveCurrentTargetFolderInfo("S1", BACKUP_METHOD_NONE);

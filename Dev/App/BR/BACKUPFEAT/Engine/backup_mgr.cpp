@@ -15,6 +15,12 @@ BackupMgr::~BackupMgr() {
 }
 
 void BackupMgr::Start(BackupOrder order) {
+  for (const BRCommon::BACKUP_PREF& pref : order.prefs) {
+    for (const PATH_INFO& folder : pref.backupInfo.backupFolderInfo.srcFolderList) {
+      std::error_code unreadable;
+      if (ghc::filesystem::exists(folder.path, unreadable)) order.seen.insert(folder.path);
+    }
+  }
   Queue([this, order = std::move(order)](StopFlag& stop) { RunBackup(feature_, order, stop); });
 }
 
@@ -30,6 +36,12 @@ void BackupMgr::Queue(std::function<void(StopFlag&)> run) {
                    stopFlags_.end());
   runs_.Start([stop, run = std::move(run)] { run(*stop); });
   stopFlags_.push_back(stop);
+}
+
+bool BackupMgr::IsAtRest() {
+  std::lock_guard lock(mutex_);
+  return std::all_of(stopFlags_.begin(), stopFlags_.end(),
+                     [](const auto& flag) { return flag.expired(); });
 }
 
 void BackupMgr::Stop() {

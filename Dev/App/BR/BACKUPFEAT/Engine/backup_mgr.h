@@ -10,6 +10,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -24,7 +25,9 @@ struct BackupOrder {
   std::string serialNumber;             // and its key in preferences and schedule
   // For each target volume, as they are stored; the user's own has one.
   std::vector<BRCommon::BACKUP_PREF> prefs;
-  bool isChoiceStored = true;  // else the answer says that not all is done
+  bool isChoiceStored = true;    // else the answer says that not all is done
+  bool isScheduled = true;       // else the drive is as due afterwards as it was before
+  std::set<std::string> seen{};  // the chosen folders that are there when it is given
 };
 
 struct RestoreOrder {
@@ -74,6 +77,7 @@ class BackupMgr {
 
   // Ends the run that works and all that wait. Returns at once; any thread may call.
   void Stop();
+  bool IsAtRest();  // none works or waits
 
  private:
   using StopFlag = std::atomic<bool>;

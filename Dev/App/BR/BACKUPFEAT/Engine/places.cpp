@@ -162,6 +162,16 @@ fs::path Existing(fs::path folder) {
   return folder;
 }
 
+bool IsMissing(const std::string& folder) {
+  fs::path nearest = folder;
+  std::error_code unreadable;
+  while (nearest.has_relative_path() &&
+         fs::symlink_status(nearest, unreadable).type() == fs::file_type::not_found) {
+    nearest = nearest.parent_path();
+  }
+  return !IsOnOwnVolume(folder) && nearest != folder && fs::exists(nearest, unreadable);
+}
+
 bool IsStillMounted(ICPLDisk& disk, const std::string& volumeGuid, const fs::path& path) {
   if (volumeGuid.empty() || !IsOnOwnVolume(path)) return true;
   const std::string now = MountPointOf(disk, volumeGuid);
@@ -190,7 +200,7 @@ void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folder
   }
 }
 
-void FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders) {
+std::vector<PATH_INFO> FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders) {
   auto mountPointOf =
       OnceEach([&](const std::string& volumeGuid) { return MountPointOf(disk, volumeGuid); });
   const auto isGone = [&](PATH_INFO& folder) {
@@ -208,7 +218,14 @@ void FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders) {
     std::error_code unreadable;
     return fs::status(folder.path, unreadable).type() == fs::file_type::not_found;
   };
-  folders.erase(std::remove_if(folders.begin(), folders.end(), isGone), folders.end());
+  std::vector<PATH_INFO> there, gone;
+  for (const PATH_INFO& folder : folders) {
+    PATH_INFO now = folder;
+    const bool hasGone = isGone(now);
+    (hasGone ? gone : there).push_back(hasGone ? folder : now);
+  }
+  folders = there;
+  return gone;
 }
 
 void TakeVolumesInPlace(ICPLDisk& disk, std::vector<PATH_INFO>& folders) {

@@ -66,6 +66,10 @@ ghc::filesystem::path VolumeRoot(const std::string& path);
 // The folder itself, or the nearest one above it that is there.
 ghc::filesystem::path Existing(ghc::filesystem::path folder);
 
+// Whether a folder of the start-up disk was deleted or renamed. What lies behind a link that leads
+// nowhere is on a disk that is away.
+bool IsMissing(const std::string& folder);
+
 // Whether a path below /Volumes still leads to the volume with this UUID, if one is known. Another
 // one of the same name may have come in its place.
 bool IsStillMounted(ICPLDisk& disk, const std::string& volumeGuid,
@@ -79,10 +83,10 @@ bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner);
 // UUID that it has: another volume may be mounted there by now.
 void UpdateSourceVolumeGUID(ICPLDisk& disk, BRCommon::BACKUP_FOLDER_INFO& folders);
 
-// Brings the chosen folders to where their volumes are mounted now. Taken out are those whose
-// volume isn't attached, unless another one is mounted in its place, and those that have been
-// deleted. Folders of locked volumes stay.
-void FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders);
+// Brings the chosen folders to where their volumes are mounted now. Taken out, and given back, are
+// those whose volume isn't attached, unless another one is mounted in its place, and those that
+// have been deleted. Folders of locked volumes stay.
+std::vector<PATH_INFO> FollowVolumes(ICPLDisk& disk, std::vector<PATH_INFO>& folders);
 
 // A camera that formats a card makes another volume of it. So what is mounted in place of a chosen
 // volume is backed up, under its own UUID. Never store that: the chosen one may come back.

@@ -75,7 +75,7 @@ Error BackupRun::BackUp() {
   for (const BRCommon::BACKUP_PREF& pref : order_.prefs) {
     auto volume =
         std::make_unique<VolumeBackup>(feature_.Platform(), order_.serialNumber, progress_);
-    const Error error = volume->Find(pref.backupInfo);
+    const Error error = volume->Find(pref.backupInfo, order_.seen);
     if (error == BRFeatMsg::kNoSpaceLeft) progress_.End(error);
     volumes.emplace_back(std::move(volume), error);
   }
@@ -111,8 +111,9 @@ void BackupRun::NoteSuccess() {
     TP_LOG_AS("PerformBackupThread", kModule, Failure,
               "Failed to update recent backup time for auto backup");
   }
-  const bool isScheduled = backup && feature_.ScheduleNextBackup(order_.serialNumber, *backup);
-  if (!isScheduled || !order_.isChoiceStored) progress_.FileLeftOut();
+  const bool isNoted =
+      backup && (!order_.isScheduled || feature_.ScheduleNextBackup(order_.serialNumber, *backup));
+  if (!isNoted || !order_.isChoiceStored) progress_.FileLeftOut();
   answer_.backupPref.recentBkpTime = backup ? backup->recentBkpTime : 0;
   progress_.Finish();
 }

@@ -46,13 +46,14 @@ VolumeBackup::VolumeBackup(const ICPLManager& platform, const std::string& seria
       progress_(progress),
       disk_(DiskObject(platform)) {}
 
-BRFeatMsg::Error VolumeBackup::Find(const BRCommon::BACKUP_INFO& chosen) {
+BRFeatMsg::Error VolumeBackup::Find(const BRCommon::BACKUP_INFO& chosen,
+                                    const std::set<std::string>& seen) {
   // Each asks the host questions that take their time.
   BRFeatMsg::Error error = BRFeatMsg::kFailed;
   bool areChosen = false;
   RunTogether(kModule, {[&] { error = FindTarget(chosen.targetVolInfo); },
                         [&] {
-                          ChooseSources(chosen.backupFolderInfo);
+                          ChooseSources(chosen.backupFolderInfo, seen);
                           areChosen = true;
                         }});
   if (error != BRFeatMsg::kDone) return error;
@@ -82,11 +83,13 @@ BRFeatMsg::Error VolumeBackup::FindTarget(const PATH_INFO& volume) {
   return error;
 }
 
-// Those that are there and can be read, without folders inside others.
-void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen) {
+// Those that are there and can be read, without folders inside others. A card or another disk may
+// be away; but a folder of the start-up disk that is missing was renamed or deleted.
+void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen,
+                                 const std::set<std::string>& seen) {
   std::vector<PATH_INFO>& folders = chosen.srcFolderList;
   UpdateSourceVolumeGUID(*disk_, chosen);
-  FollowVolumes(*disk_, folders);
+  const std::vector<PATH_INFO> gone = FollowVolumes(*disk_, folders);
   TakeVolumesInPlace(*disk_, folders);
   std::sort(folders.begin(), folders.end(),
             [](const PATH_INFO& one, const PATH_INFO& other) { return one.path < other.path; });
@@ -109,6 +112,13 @@ void VolumeBackup::ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen) {
     } else {
       progress_.FileLeftOut();
     }
+  }
+  for (const PATH_INFO& folder : gone) {
+    const bool isCovered = std::any_of(sources_.begin(), sources_.end(), [&](const Source& source) {
+      return Covers(*disk_, source.folder, folder);
+    });
+    const bool isMissed = seen.count(folder.path) != 0 || IsMissing(folder.path);
+    if (isMissed && !isCovered) progress_.FileLeftOut();
   }
 }
 

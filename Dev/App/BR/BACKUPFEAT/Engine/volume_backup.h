@@ -1,7 +1,7 @@
 // Backs chosen folders up to one volume: copies what it lacks, and what has changed since.
 //
 //   VolumeBackup volume(platform, serialNumber, progress);
-//   error = volume.Find(pref.backupInfo);
+//   error = volume.Find(pref.backupInfo, order.seen);
 //   if (error == BRFeatMsg::kDone) error = volume.Copy();
 //
 // Nothing is ever deleted in a backup. What the user renames or moves meanwhile is searched again.
@@ -26,8 +26,9 @@ class VolumeBackup {
   VolumeBackup(const ICPLManager& platform, const std::string& serialNumber, RunProgress& progress);
 
   // Finds the target and all that is to be copied there, and adds it to what the run expects. From
-  // then on the folders can be restored. An error says why nothing can be copied.
-  BRFeatMsg::Error Find(const BRCommon::BACKUP_INFO& chosen);
+  // then on the folders can be restored. An error says why nothing can be copied. Which of the
+  // folders were `seen` when the user gave his order is missed when it has gone.
+  BRFeatMsg::Error Find(const BRCommon::BACKUP_INFO& chosen, const std::set<std::string>& seen);
 
   // An error: the run was ended, or it isn't sure that the copies have reached the disk. What can't
   // be copied is counted.
@@ -41,7 +42,7 @@ class VolumeBackup {
   };
 
   BRFeatMsg::Error FindTarget(const PATH_INFO& volume);
-  void ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen);
+  void ChooseSources(BRCommon::BACKUP_FOLDER_INFO chosen, const std::set<std::string>& seen);
   void KeepOnOffer();
   bool OwnPlaces();
   void EnterInRestoreList();

@@ -121,10 +121,8 @@ bool ChangeRestoreList(const char* operation, const std::string& serialNumber,
   });
 }
 
-void StampNow(Json::Value& drive) {
-  using std::chrono::seconds;
-  const auto now = std::chrono::duration_cast<seconds>(mac::Now().time_since_epoch());
-  drive["RECENT_BKP_TIME"] = Json::UInt64(now.count());
+uint64_t Now() {
+  return std::chrono::duration_cast<std::chrono::seconds>(mac::Now().time_since_epoch()).count();
 }
 
 // The frequency stays stored when the user wants no automatic backup any more.
@@ -142,10 +140,10 @@ BRPrefMgr::Found BRPrefMgr::GetBackupPref(const std::string& serialNumber,
                                           BRCommon::BACKUP_PREF& pref) const {
   const auto read = [&](const Json::Value& drive) {
     const std::string key = volume.empty() ? drive["CURRENT_TARGET"].asString() : volume;
-    const Json::Value& stored = drive["VOLUMES"][key];
+    const Json::Value& stored = drive["VOLUMES"][key]["BACKUP_INFO"];
     if (stored.isNull()) return kNothing;
     Json::Value json = drive;
-    json["BACKUP_INFO"] = stored["BACKUP_INFO"];
+    json["BACKUP_INFO"] = stored;
     pref.SetJson(json);
     if (pref.method == BACKUP_METHOD_NONE) pref.backupInfo.targetVolInfo = {};
     return kPref;
@@ -165,9 +163,9 @@ std::optional<DeviceBackupInfo> BRPrefMgr::UpdatePrefFile(const BRCommon::BACKUP
       drive["FREQUENCY"] = schedules ? pref.frequency : BACKUP_FREQUENCY_NONE;
     }
     if (parts & kCurrentTarget) drive["CURRENT_TARGET"] = volume;
-    if (parts & kBackupTime) StampNow(drive);
     drive["VOLUMES"][volume]["BACKUP_INFO"] = pref.backupInfo.MakeJson();
     schedule = ScheduleOf(drive);
+    if (parts & kBackupTime) schedule.recentBkpTime = Now();
   });
   if (!isStored) return std::nullopt;
   return schedule;
@@ -183,8 +181,9 @@ std::optional<DeviceBackupInfo> BRPrefMgr::UpdateRecentBkpTime(const std::string
                                                                bool isBackedUp) const {
   DeviceBackupInfo schedule;
   const bool isStored = Change(__func__, serialNumber, [&](Json::Value& drive) {
-    if (isBackedUp || ScheduleOf(drive).frequency != BACKUP_FREQUENCY_NONE) StampNow(drive);
+    if (isBackedUp) drive["RECENT_BKP_TIME"] = Json::UInt64(Now());
     schedule = ScheduleOf(drive);
+    if (schedule.frequency != BACKUP_FREQUENCY_NONE) schedule.recentBkpTime = Now();
   });
   if (!isStored) return std::nullopt;
   return schedule;
@@ -196,16 +195,40 @@ void BRPrefMgr::RemoveCurrentTargetFolderInfo(const std::string& serialNumber,
     if (drive.isNull()) return;
     drive["METHOD"] = method;
     for (Json::Value& volume : drive["VOLUMES"]) {
+      if (!volume.isMember("BACKUP_INFO")) continue;
       Json::Value& folders = volume["BACKUP_INFO"]["BACKUP_FOLDER_INFO"];
       folders = BRCommon::BACKUP_FOLDER_INFO{{MIME_ALL}, {}}.MakeJson();
     }
   });
 }
 
+std::map<std::string, DeviceBackupInfo> BRPrefMgr::AutomaticBackups() const {
+  std::map<std::string, DeviceBackupInfo> drives;
+  AtBoundary(kModule, __func__, [&] {
+    const fs::path file = GetPrefFilePath();
+    const std::optional<std::string> text = fs::exists(file) ? ReadPrefFile(file) : std::nullopt;
+    const std::optional<Json::Value> root = text ? Parsed(*text) : std::nullopt;
+    if (!root) return;
+    for (const std::string& serialNumber : root->getMemberNames()) {
+      const Json::Value& drive = (*root)[serialNumber];
+      const DeviceBackupInfo schedule = ScheduleOf(drive);
+      const bool isAutomatic = drive["METHOD"].asInt() == BACKUP_METHOD_AUTO;
+      if (isAutomatic && schedule.frequency != BACKUP_FREQUENCY_NONE) {
+        drives[serialNumber] = schedule;
+      }
+    }
+  });
+  return drives;
+}
+
 std::vector<std::string> BRPrefMgr::GetValidTargetVol(const std::string& serialNumber) const {
   using Volumes = std::vector<std::string>;
   return OfDrive<Volumes>(__func__, serialNumber, {}, {}, [](const Json::Value& drive) {
-    return drive["VOLUMES"].getMemberNames();
+    Volumes volumes;
+    for (const std::string& volume : drive["VOLUMES"].getMemberNames()) {
+      if (drive["VOLUMES"][volume].isMember("BACKUP_INFO")) volumes.push_back(volume);
+    }
+    return volumes;
   });
 }
 

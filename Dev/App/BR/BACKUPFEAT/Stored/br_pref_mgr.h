@@ -12,6 +12,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -33,8 +34,8 @@ class BRPrefMgr {
   Found GetBackupPref(const std::string& serialNumber, const std::string& volume,
                       BRCommon::BACKUP_PREF& pref) const;
 
-  // Stores `pref` for the volume, with the parts named. The time in `pref` is never stored. None:
-  // nothing has changed.
+  // Stores `pref` for the volume, with the parts named. No time is stored: that of the last backup
+  // stays. None: nothing has changed.
   std::optional<DeviceBackupInfo> UpdatePrefFile(const BRCommon::BACKUP_PREF& pref,
                                                  const std::string& volume,
                                                  const std::string& serialNumber,
@@ -42,8 +43,8 @@ class BRPrefMgr {
 
   bool UpdateCurrentTarget(const std::string& volume, const std::string& serialNumber) const;
 
-  // Makes now the time of the drive's last backup. One that isn't backed up automatically keeps its
-  // time, unless a backup has just been made.
+  // The next automatic backup is due a whole period from now. Only when a backup has just been made
+  // is that stored as the time of the drive's last one.
   std::optional<DeviceBackupInfo> UpdateRecentBkpTime(const std::string& serialNumber,
                                                       bool isBackedUp = false) const;
 
@@ -51,7 +52,11 @@ class BRPrefMgr {
   // stays.
   void RemoveCurrentTargetFolderInfo(const std::string& serialNumber, eBACKUP_METHOD method) const;
 
-  // The UUIDs of the drive's volumes that have taken backups.
+  // The drives whose settings ask for automatic backups, by their serial numbers.
+  std::map<std::string, DeviceBackupInfo> AutomaticBackups() const;
+
+  // The UUIDs of the drive's volumes for which something was chosen. Others may have taken backups,
+  // too, each ordered for once alone.
   std::vector<std::string> GetValidTargetVol(const std::string& serialNumber) const;
 
   // The folders that can be restored from a volume, with both paths and nothing else.
