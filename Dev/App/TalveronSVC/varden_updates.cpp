@@ -7,6 +7,7 @@
 #include "Dev/Foun/ProductData/features.h"
 #include "Dev/Foun/boundary.h"
 #include "Dev/Foun/json.h"
+#include "Dev/Foun/versions.h"
 #include "Dev/Pres/UIMGR/notify_uim.h"
 
 namespace {
@@ -112,7 +113,7 @@ void VardenUpdates::CheckAndUpdate(IUIManager& uiManager, const std::string& ser
     uiManager.GetFeatureList(features);
     const bool isOffered = std::any_of(features.begin(), features.end(), [](const auto& entry) {
       const FuncInfo& module = entry.second.info;
-      return module.name == kCode && module.loVersion != module.seVersion;
+      return module.name == kCode && IsOlder(module.loVersion, module.seVersion);
     });
     if (!isOffered) return TP_LOG_AS(kName, kModule, Info, "Varden Update Not Available!");
     {

@@ -76,17 +76,17 @@ class Pass {
 
 // Whether the drive gives back what was written. False also for sectors that can't be read; none
 // when the file has gone with its volume, whose reads fail in the same way.
-std::optional<bool> IsUnchanged(const std::string& path, uint64_t offset, uint64_t length,
-                                const Digest& written) {
-  for (int reads = 0; reads < 2; ++reads) {
-    CheckedFile file(path);
-    if (!file) return std::nullopt;
+std::optional<bool> IsUnchanged(CheckedFile& file, const std::string& path, uint64_t offset,
+                                uint64_t length, const Digest& written) {
+  std::optional<CheckedFile> anew;
+  for (CheckedFile* from = &file; *from; from = &anew.emplace(path)) {
     DigestMaker read;
     errno = 0;  // the file's end sets none
-    if (file.Read(offset, length, read)) return read.Finish() == written;
+    if (from->Read(offset, length, read)) return read.Finish() == written;
     if (errno != EIO) return std::nullopt;
+    if (anew) return false;
   }
-  return false;
+  return std::nullopt;
 }
 
 }  // namespace
@@ -131,7 +131,8 @@ int DiagnosisManager::ReadFileAndCheck(DIS_Run& run, unsigned blocks, const std:
     Check check = With(run.disk, [](Findings& f) { return std::exchange(f.check, {}); });
     const auto drive = Find(run.disk, "ReadFileAndCheck");
     if (!drive || check.written.size() != blocks) return DIS_FAILED;
-    if (!CheckedFile(path)) {
+    CheckedFile file(path);
+    if (!file) {
       TP_LOG_AS("ReadFileAndCheck", kModule, Failure, L"Failed to open file");
       return DIS_FAILED;
     }
@@ -141,7 +142,8 @@ int DiagnosisManager::ReadFileAndCheck(DIS_Run& run, unsigned blocks, const std:
     const eDIS_Result result =
         pass.Execute([&](unsigned block) -> std::optional<DIS_ExecResult::eState> {
           const uint64_t length = layout.Length() + layout.Rest(block);
-          const auto isSame = IsUnchanged(path, layout.Offset(block), length, check.written[block]);
+          const auto isSame =
+              IsUnchanged(file, path, layout.Offset(block), length, check.written[block]);
           if (!isSame) return std::nullopt;
           if (*isSame) return DIS_ExecResult::SOUND;
           TP_LOG_AS("ReadFileAndCheck", kModule, Failure,
@@ -179,7 +181,7 @@ int DiagnosisManager::RecovIntegrityCheckErr(DIS_Run& run, unsigned blocks,
       const uint64_t length = layout.Length() + layout.Rest(error.block);
       DigestMaker written;
       if (!file.Fill(offset, length, written) || !file.WriteOut()) return DIS_FAILED;
-      const auto isSame = IsUnchanged(path, offset, length, written.Finish());
+      const auto isSame = IsUnchanged(file, path, offset, length, written.Finish());
       if (!isSame) return DIS_FAILED;
       if (*isSame) return DIS_COMPLETED;
       TP_LOG_AS("RecovIntegrityCheckErr", kModule, Failure,

@@ -94,8 +94,8 @@ int Cancel(const char* operation, Drive& drive) {
   return result;
 }
 
-// Does what is left to do on the drive, and answers how the enrolment has ended. A finger in a slot
-// without a name doesn't open the drive.
+// Does what is left to do on the drive, and answers how the enrolment has ended. A finger doesn't
+// stay when its slot can't be marked as used: no list would show it.
 IPSSD::eFpState EndEnrolment(const char* operation, Drive& drive, Reader::eFP_Status status,
                              IPSSD::eFpState state) {
   if (status == Reader::eFP_EnrollFailed) {

@@ -68,10 +68,11 @@ void TidyUnpacked(const fs::path& folder) {
       const fs::directory_entry file = *next;
       ++next;
       if (!fs::is_regular_file(file.symlink_status())) continue;
-      if (file.path().filename() == ".DS_Store")
+      const std::string name = file.path().filename();
+      if (name == ".DS_Store" || name.rfind("._", 0) == 0)
         fs::remove(file);
       else if (HasHarmlessName(file))
-        fs::permissions(file, kExecutable, fs::perm_options::remove);
+        fs::permissions(file, static_cast<fs::perms>(0644));
     }
   });
 }

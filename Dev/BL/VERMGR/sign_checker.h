@@ -22,7 +22,8 @@ bool MayBeUnsigned(const ghc::filesystem::path& file);
 bool IsBundle(const ghc::filesystem::path& folder);
 
 // After unpacking: a Mac packs files of its own with the others, and pictures, texts and packages
-// that may be executed, as each file may on exFAT. The first go, the others lose that right.
+// that everybody may change and execute, as each file on exFAT. The first go, the others get the
+// usual rights.
 void TidyUnpacked(const ghc::filesystem::path& folder);
 
 // Looks at all that an archive has brought. Every file is the maker's, but for those that may be

@@ -13,7 +13,10 @@ ZOR_UsbAtaWithSAT::ZOR_UsbAtaWithSAT(IAtaXfer* ataXfer, IScsiXfer* scsiXfer)
 
 ZOR_UsbAtaWithSAT::Bytes ZOR_UsbAtaWithSAT::ReadLog(uint8_t log) const {
   Bytes page(PortablePage::kSize);
-  ATASmartReadLogSector(NewTransfer()).DoSmartReadLogSector(page, log);
+  // A refused read brings nothing but zeros, and a locked drive would pass for an open one.
+  for (int reads = 0; reads < 2 && !ByteView(page).HoldsData(); ++reads) {
+    ATASmartReadLogSector(NewTransfer()).DoSmartReadLogSector(page, log);
+  }
   return page;
 }
 

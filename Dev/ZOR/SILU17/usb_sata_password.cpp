@@ -39,8 +39,7 @@ bool ZOR_UsbAtaWithSAT::GetHashedPassword(const std::string& password, Bytes& di
   constexpr size_t kLength = 32;  // of password, digest and salt 2
   constexpr size_t kSalt1 = 48, kSalt1Length = 16, kSalt2 = 0;
 
-  Bytes salts = ReadLog(SALTS);
-  if (!ByteView(salts).HoldsData()) salts = ReadLog(SALTS);  // a refused read brings none
+  const Bytes salts = ReadLog(SALTS);
   digest.assign(kLength, 0);
   if (password.size() > kLength) {
     TP_LOG(kModule, Failure, L"Buffer overflow while copying");

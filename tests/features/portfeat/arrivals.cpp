@@ -96,8 +96,11 @@ TEST(PortableDrive, IsAskedAgainForItsState) {
   Feature feature({"sata"});
   StartDesktopApplication();
   Macctl("fault drive.tcg usb-nvme code=0x3F times=2");
-  feature.Arrives("usb-nvme", kLocked);
-  ExpectArrival(feature, "usb-nvme", 14);
+  Macctl("fault drive.ata usb-sata error=4 match=B0D5C8");
+  for (const std::string drive : {"usb-nvme", "usb-sata"}) {
+    feature.Arrives(drive, kLocked);
+    ExpectArrival(feature, drive, 14);
+  }
 }
 
 // Drives that wait for their scan, and leave: one is pulled before anybody hears of it, the other

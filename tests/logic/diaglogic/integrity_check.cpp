@@ -130,6 +130,19 @@ TEST_F(IntegrityCheck, FindsWhatCantBeRead) {
   EXPECT_EQ(Recover(), DIS_COMPLETED);
 }
 
+// Its folder is then another one.
+TEST_F(IntegrityCheck, GoesOnWhenTheVolumeIsRenamed) {
+  ASSERT_EQ(Write(run), DIS_COMPLETED);
+  const fs::path renamed = folder.string() + "-renamed";
+  failsAt = [&](off_t offset) {
+    if (offset == 3 * kBlock) fs::rename(folder, renamed);
+    return false;
+  };
+  EXPECT_EQ(Read(run), DIS_COMPLETED);
+  failsAt = nullptr;
+  fs::rename(renamed, folder);
+}
+
 TEST_F(IntegrityCheck, NeverMakesTheFile) {
   fs::remove(path);
   EXPECT_EQ(Write(run), DIS_FAILED);

@@ -381,14 +381,15 @@ TEST_F(Application, AReadOnlyFolderStopsNoLaterInstaller) {
 
 // The Finder adds files of its own, and on exFAT each file may be executed.
 TEST_F(Application, ArchivesThatWerePackedOnAMacAreTaken) {
-  const auto mayBeExecuted = [](const fs::path& file) {
-    return (fs::status(file).permissions() & fs::perms::owner_exec) != fs::perms::none;
+  const auto rights = [](const fs::path& file) {
+    return static_cast<unsigned>(fs::status(file).permissions());
   };
   const Archive archive;
   WriteCode(archive / "libPBF.dylib", "99.0.0");
   WriteCode(archive / "Orvenda_Talveron_Installer.pkg", "99.0.0");
-  for (const char* file : {"firmware.zip", "Resources/a.png", "Resources/.DS_Store",
-                           "__MACOSX/Resources/._a.png", ".DS_Store"})
+  for (const char* file :
+       {"firmware.zip", "Resources/a.png", "Resources/.DS_Store", "__MACOSX/Resources/._a.png",
+        ".DS_Store", "._libPBF.dylib", "._firmware.zip"})
     Write(archive / file, "unsigned");
   for (const auto& file : fs::recursive_directory_iterator(archive / ""))
     fs::permissions(file, fs::perms::all);
@@ -397,7 +398,7 @@ TEST_F(Application, ArchivesThatWerePackedOnAMacAreTaken) {
   ASSERT_EQ(versions_->DownloadFeatureFromServer(module.url.c_str(), module.digest.c_str()), 1);
   EXPECT_EQ(versions_->ChangeFeatureFile(true, false), 1);
   const fs::path resources = libraries_.parent_path() / "Resources";
-  EXPECT_FALSE(mayBeExecuted(resources / "a.png"));
+  EXPECT_EQ(rights(resources / "a.png"), 0644u);
   EXPECT_FALSE(fs::exists(resources / ".DS_Store") || fs::exists(libraries_ / "__MACOSX"));
   EXPECT_NE(versions_->DownloadFirmwareFromServer(module.url.c_str(), module.digest), L"");
   offer_ = MakePackage(catalogue_, "INSTALLER", "99.0.0", archive);
@@ -411,7 +412,7 @@ TEST_F(Application, ArchivesThatWerePackedOnAMacAreTaken) {
   const auto linked = Package("PB.zip", archive);
   EXPECT_EQ(versions_->DownloadFeatureFromServer(linked.url.c_str(), linked.digest.c_str()), 2);
   EXPECT_EQ(versions_->GetDetailErrorCode(), 9);
-  EXPECT_TRUE(mayBeExecuted(libraries_ / "filefetcher"));
+  EXPECT_EQ(rights(libraries_ / "filefetcher"), 0700u);
   EXPECT_TRUE(fs::exists(resources / "a.png"));
 }
 

@@ -27,10 +27,10 @@ void Request(const std::string& members, const std::string& to = product::kServi
 }
 
 // Drive acceleration with a newer module.
-FeatureMap Offer() {
+FeatureMap Offer(const char* installed = "1.0") {
   UIM_FuncInfo module;
   module.info.name = "VARDEN";
-  module.info.loVersion = "1.0";
+  module.info.loVersion = installed;
   module.info.seVersion = "1.1";
   return {{20, module}};
 }
@@ -258,10 +258,11 @@ TEST(DriveAcceleration, TheOptimisationGoesOnAfterEachCheck) {
   RunningService running;
   ASSERT_TRUE(running.service.Start());
   MockUIManager& uiManager = running.uiManager;
-  std::promise<void> checked[4];
+  std::promise<void> checked[5];
   auto next = checked;
   EXPECT_CALL(uiManager, GetFeatureList)
       .WillOnce(Return())
+      .WillOnce(SetArgReferee<0>(Offer("1.2")))  // newer than what the server lists
       .WillRepeatedly(SetArgReferee<0>(Offer()));
   EXPECT_CALL(uiManager.listener, GetVardenStatus)
       .WillOnce(Return(VardenStatusInfo{4, "SN", 0, true}))  // its module must stay
@@ -271,7 +272,7 @@ TEST(DriveAcceleration, TheOptimisationGoesOnAfterEachCheck) {
       .WillOnce([](auto...) -> bool { throw std::runtime_error("no server"); });
   EXPECT_CALL(uiManager.listener, ReplaceVardenUpdate(false)).WillOnce(Return(true));
   EXPECT_CALL(uiManager, SendP2FMessage(StrEq(kOptimisation), StrEq("{\"PO_CMD_TYPE\":17}\n")))
-      .Times(4)
+      .Times(5)
       .WillRepeatedly([&](auto...) {
         (next++)->set_value();
         return 1;

@@ -1,5 +1,6 @@
 // The start-up disk has died, and with it the preferences. The backup itself tells what it holds.
 
+#include "Dev/App/BR/BACKUPFEAT/Stored/br_db_mgr.h"
 #include "tests/features/backup/engine/engine.h"
 #include "tests/support/users.h"
 
@@ -69,4 +70,27 @@ TEST_F(NewDisk, KeepsAllOnOfferAfterItsFirstBackup) {
   EXPECT_THAT(Offered(kSystem), UnorderedElementsAre(Home() / "Documents", Home() / "Pictures",
                                                      music, cloud_, clouds_, other_));
   ExpectAllBack();
+}
+
+// A program has made an empty document in its old place, say.
+TEST_F(NewDisk, KeepsWhatOnlyTheOldOneHadWhenItIsReplaced) {
+  const fs::path letter = files_[0], picture = files_[1], root = Root(store_);
+  fs::remove(root / "TalBRDB");
+  const auto disk = Make<ICPLDisk>(feature.Platform());
+  for (const fs::path& file : files_) {
+    BRDBMgr(*disk, root / "TalBRDB").AddOrUpdateRecords({{"", file, "the old one", false, {}}});
+  }
+  const auto backUp = [&](const fs::path& file, const char* text) {
+    if (text != nullptr) Write(file, text);
+    EXPECT_EQ(BackUp(store_, {{file.parent_path(), "", ""}}).errType, BRFeatMsg::kDone);
+    return Read(root.string() + file.string());
+  };
+  backUp(picture, nullptr);
+  for (const char* text : {"empty", "a new text"}) {
+    EXPECT_EQ(backUp(letter, text), text);
+    EXPECT_EQ(backUp(picture, text), text);
+    EXPECT_EQ(Read(root.string() + letter.string() + " 1"), letter.filename());
+  }
+  EXPECT_FALSE(fs::exists(root.string() + letter.string() + " 2")) << "that was the new one's";
+  EXPECT_FALSE(fs::exists(root.string() + picture.string() + " 1")) << "the new one had it";
 }

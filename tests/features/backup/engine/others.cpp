@@ -250,6 +250,21 @@ TEST_F(Others, NobodyElseGetsRightsByWayOfABackup) {
   EXPECT_EQ(comesBack(diary, photos, true), std::pair(0700, 0600)) << "anybody may change them";
 }
 
+TEST_F(Others, WhatIsMadePrivateLaterIsPrivateInItsBackup) {
+  const fs::path diary = documents_ / "diary", year = diary / "2023";
+  Write(year / "page", "text");
+  const auto afterBackupWith = [&](int above, int inner) {
+    fs::permissions(documents_, fs::perms(above));
+    fs::permissions(year, fs::perms(inner));
+    EXPECT_EQ(BackUpFolder(diary).errType, BRFeatMsg::kDone);
+    return std::tuple(RightsOf(CopyOf(documents_)), RightsOf(CopyOf(diary)),
+                      RightsOf(CopyOf(year)));
+  };
+  EXPECT_EQ(afterBackupWith(0755, 0755), std::tuple(0755, 0755, 0755));
+  EXPECT_EQ(afterBackupWith(0711, 0500), std::tuple(0711, 0755, 0700)) << "its owner writes there";
+  EXPECT_EQ(afterBackupWith(0755, 0755), std::tuple(0711, 0755, 0700)) << "nothing is opened";
+}
+
 // A checked path leads elsewhere a moment later.
 TEST_F(Others, SwappedLinksAreNotFollowedEither) {
   if (!CanPlayUsers()) GTEST_SKIP() << "nobody else can make files of other users";

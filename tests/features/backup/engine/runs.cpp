@@ -190,6 +190,37 @@ TEST_F(BackupEngine, ANewNameWithAnUnchangedCopyAndRecordIsNotCopied) {
   EXPECT_FALSE(isTaken(file.size, shown, true)) << "after summer time";
 }
 
+// As exFAT does on a Mac: "a" and two dots. Both file systems find a file by either name.
+TEST_F(BackupEngine, ACopyWhoseNameIsListedInAnotherFormIsThatOfItsOriginal) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path folder = card.mountPoint / "2023", copy = Root(store).string() + folder.string();
+  const auto findAlsoBy = [](const fs::path& file, const fs::path& name) {
+    fs::create_hard_link(file, file.parent_path() / name);
+    Macctl("hide " + (file.parent_path() / name).string());
+  };
+  const std::string composed = "M\u00e4rz.", decomposed = "Ma\u0308rz.";
+  for (const char* state : {"missing", "spoilt", "unchanged"})
+    Write(folder / (composed + state), "1");
+  BackUp(store, {{folder, "", ""}});
+  fs::remove(folder / (composed + "missing"));
+  Write(folder / (composed + "spoilt"), "spoilt");
+  for (const char* state : {"missing", "spoilt", "unchanged"}) {
+    fs::rename(copy / (composed + state), copy / (decomposed + state));
+    findAlsoBy(copy / (decomposed + state), composed + state);
+    const fs::path original = folder / (composed + state);
+    if (fs::exists(original)) findAlsoBy(original, decomposed + state);
+  }
+  fs::create_hard_link(folder / (composed + "spoilt"), folder / "a new link");
+
+  const List list = Listed(kCard);
+  EXPECT_EQ(list.folders.at(0).restoreFileCount, 2);
+  ASSERT_EQ(list.modified.size(), 1);
+  EXPECT_EQ(list.modified.at(folder).size(), 1);
+  EXPECT_EQ(Restore(kCard, list).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(folder / (decomposed + "missing")), "1");
+  EXPECT_EQ(Read(folder / (composed + "spoilt")), "1");
+}
+
 // What was a folder at the last backup is a file by now, and the other way round.
 TEST_F(BackupEngine, WhatIsInTheWayOfACopyStaysInTheBackup) {
   const Volume store = Named("Store"), card = Named("CARD");
@@ -272,6 +303,29 @@ TEST_F(BackupEngine, TheNewestCopyComesBack) {
     EXPECT_EQ(Read(file), "the newest");
     for (const Volume& target : {store, photos}) fs::remove_all(Root(target) / "Volumes");
   }
+}
+
+// Their copies lie in the backup's root, beside its records.
+TEST_F(BackupEngine, WhoeverHasBackedUpTheWholeStartUpDiskGetsHisFilesBack) {
+  const Volume store = Named("Store");
+  const fs::path letter = Home() / "Documents/letter", fonts = "/System/Library/Fonts";
+  Write(letter, "text");
+  BackUp(store, {{letter.parent_path(), "", ""}});
+  PATH_INFO whole = Listed(kSystem).folders.at(0).srcPathInfo, inner = whole;
+  whole.path = "/";
+  inner.path = fonts;
+  BRPrefMgr().AddToRestoreList(kSerial, store.uuid, {whole, inner});
+  const fs::path system = Root(store) / "System";
+  Write(system / "Volumes/Data/letter", "text");
+  Write(system / "Library/Fonts/font", "chosen itself");
+  fs::remove(letter);
+  EXPECT_EQ(Listed(kSystem).folders.at(1).restoreFileCount, 1) << "that folder alone";
+
+  fs::remove_all(system / "Library");
+  const List list = Listed(kSystem);
+  ASSERT_EQ(list.folders.at(0).restoreFileCount, 1);
+  EXPECT_EQ(Restore(kSystem, list).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(letter), "text");
 }
 
 TEST_F(BackupEngine, ARestoreOverwritesNothingThatWasNotOffered) {

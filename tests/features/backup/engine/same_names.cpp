@@ -209,6 +209,25 @@ TEST_F(BackupEngine, AFormattedCardIsBackedUpInPlaceOfTheChosenOne) {
   EXPECT_THAT(copies, testing::ElementsAre("1.jpg", "2.jpg", "3.jpg")) << "each in its own folder";
 }
 
+// Where nobody has replaced them yet, they are still offered for the new one.
+TEST_F(BackupEngine, AnEmptyDiskDoesNotHideTheCopiesOfOneThatHasDied) {
+  const Volume store = Named("Store"), card = Named("CARD");
+  const fs::path letter = card.mountPoint / "2023/letter", hidden = card.mountPoint / ".archive";
+  Write(letter, "text");
+  const std::vector<PATH_INFO> whole = {{card.mountPoint, "", card.uuid}};
+  EXPECT_EQ(BackUp(store, whole).errType, BRFeatMsg::kDone);
+  ASSERT_EQ(Diskutil({"eraseVolume", "ExFAT", "CARD", card.device}).status, 0);
+  ASSERT_FALSE(fs::exists(letter));
+  for (int week = 0; week < 2; ++week) EXPECT_EQ(BackUp(store, whole).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Restore(kCard, Listed(kCard)).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(letter), "text");
+
+  fs::remove_all(letter.parent_path());
+  Write(hidden / "page", "text");
+  EXPECT_EQ(BackUp(store, {{hidden, "", ""}}).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(Root(store).string() + hidden.string() + "/page"), "text") << "all there is";
+}
+
 // Whoever formats his cards has had many, and each question takes its time.
 TEST_F(BackupEngine, NobodyIsAskedAboutACardThatIsAway) {
   const Volume store = Named("Store"), card = Named("CARD");

@@ -108,7 +108,7 @@ std::vector<Backup> BackupsOn(ICPLDisk& disk, const PATH_INFO& volume) {
 std::vector<PATH_INFO> FoldersIn(ICPLDisk& disk, const BackupTarget& target, bool isOfThisMac) {
   Contents contents(disk, target, isOfThisMac);
   for (const std::string& name : contents.EntriesOf("/").subfolders) {
-    if (name != "Volumes") contents.Add("/" + name, 2);
+    if (name != "Volumes" && "/" + name != kSystemFolder) contents.Add("/" + name, 2);
   }
   BRCommon::BACKUP_FOLDER_INFO found{{}, contents.folders};
   UpdateSourceVolumeGUID(disk, found);

@@ -133,16 +133,17 @@ Folder FileCopy::Make(const fs::path& from, const fs::path& to) {
   return folder;
 }
 
-void FileCopy::CopyFile(const Folders& folders, const std::string& name, bool isNew) {
+void FileCopy::CopyFile(const Folders& folders, const std::string& name, bool isNew,
+                        bool keepsOld) {
   if (progress_.IsEnded()) return;
-  if (Write(folders, name, isNew)) {
+  if (Write(folders, name, isNew, keepsOld)) {
     progress_.FileCopied();
   } else {
     Failed(from_, folders.fromPath / name);
   }
 }
 
-bool FileCopy::Write(const Folders& folders, const std::string& name, bool isNew) {
+bool FileCopy::Write(const Folders& folders, const std::string& name, bool isNew, bool keepsOld) {
   const Descriptor in = OpenFile(from_, folders.from, name);
   struct stat before, after, old;
   if (!in || fstat(in.number(), &before) != 0) return false;
@@ -172,7 +173,8 @@ bool FileCopy::Write(const Folders& folders, const std::string& name, bool isNew
   }
   const bool isWritten = isCopied && SetTimes(out.number(), before, after) &&
                          (isNew || fsync(out.number()) == 0) && out.Close();
-  if (!isWritten || (!isNew && !Replace(folders, out.name(), name))) return false;
+  if (!isWritten || (keepsOld && !MoveAside(folders.to, name))) return false;
+  if (!isNew && !Replace(folders, out.name(), name)) return false;
   if (HasChanged(before, after)) LeaveOut(folders.fromPath / name, "written all the time");
 
   FileChange original;

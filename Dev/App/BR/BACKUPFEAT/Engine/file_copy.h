@@ -60,8 +60,9 @@ class FileCopy {
   std::optional<Folders> Open(const ghc::filesystem::path& from, const ghc::filesystem::path& to);
 
   // What is in the way of a new file has come there only lately: a backup replaces it, a restore
-  // leaves it alone. Any number of threads, each with other files.
-  void CopyFile(const Folders& folders, const std::string& name, bool isNew);
+  // leaves it alone. `keepsOld`: the old file moves aside. Any number of threads, each with other
+  // files.
+  void CopyFile(const Folders& folders, const std::string& name, bool isNew, bool keepsOld = false);
 
   // Lets a thread do this part of the work.
   void Enqueue(std::function<void()> task) { pool_.Enqueue(std::move(task)); }
@@ -95,7 +96,7 @@ class FileCopy {
   bool IsRestore() const { return from_ == Tree::kCopies; }
   mode_t RightsAt(const ghc::filesystem::path& to) const;
   Folder Make(const ghc::filesystem::path& from, const ghc::filesystem::path& to);
-  bool Write(const Folders& folders, const std::string& name, bool isNew);
+  bool Write(const Folders& folders, const std::string& name, bool isNew, bool keepsOld);
   bool Replace(const Folders& folders, const std::string& written, const std::string& name) const;
   void NameLater(const Folders& folders, Unnamed file);
   void GiveNames(Folderwise files);

@@ -13,6 +13,13 @@ void TakeOut(std::vector<File>& files, IsOut isOut) {
   files.erase(std::remove_if(files.begin(), files.end(), isOut), files.end());
 }
 
+FileChange RecordOf(const FolderChanges& changes, const File& file, const std::string& volumeGuid) {
+  FileChange record;
+  record.filePath = changes.folder / file.name;
+  record.volumeGuid = volumeGuid;
+  return record;
+}
+
 }  // namespace
 
 bool FileSelection::Has(eMIME_TYPE type) const {
@@ -36,12 +43,7 @@ void FileSelection::LeaveOutRecorded(FolderChanges& changes, const std::string& 
   const Folder copies = OpenFolder(Tree::kCopies, changes.counterpart);
   if (!copies) return;
 
-  const auto recordOf = [&](const File& file) {
-    FileChange record;
-    record.filePath = changes.folder / file.name;
-    record.volumeGuid = volumeGuid;
-    return record;
-  };
+  const auto recordOf = [&](const File& file) { return RecordOf(changes, file, volumeGuid); };
   std::vector<FileChange> copied;
   for (const File& file : changes.files) {
     struct stat copy;
@@ -58,4 +60,27 @@ void FileSelection::LeaveOutRecorded(FolderChanges& changes, const std::string& 
            !Differs(Tree::kOriginals, {file.size, file.modifiedTime, "", ""}, record->second,
                     changes.inLocalTime);
   });
+}
+
+void FileSelection::KeepLostCopies(FolderChanges& changes, const std::set<std::string>& volumes) {
+  const Folder copies = OpenFolder(Tree::kCopies, changes.counterpart);
+  if (!copies) return;
+  std::vector<FileChange> replaced;
+  for (File& file : changes.files) {
+    struct stat copy;
+    file.keepsCopy = StateOf(Tree::kCopies, copies, file.name, copy) && S_ISREG(copy.st_mode) &&
+                     Differs(Tree::kOriginals, {file.size, file.modifiedTime, "", ""},
+                             FileInfo::Of(copy), changes.inLocalTime);
+    if (file.keepsCopy) replaced.push_back(RecordOf(changes, file, ""));
+  }
+  if (replaced.empty()) return;
+
+  std::set<std::string> lost, known;  // paths
+  for (const auto& [key, record] : records_.GetMatchingRecords(replaced, true)) {
+    (volumes.count(key.second) ? known : lost).insert(key.first);
+  }
+  for (File& file : changes.files) {
+    const std::string path = records_.KeyOf(RecordOf(changes, file, "")).first;
+    file.keepsCopy = file.keepsCopy && lost.count(path) && !known.count(path);
+  }
 }

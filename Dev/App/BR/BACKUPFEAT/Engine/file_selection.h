@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -24,6 +25,10 @@ class FileSelection {
 
   // Takes the others out of `changes`. `volumeGuid` is that of the folder.
   void Apply(FolderChanges& changes, const std::string& volumeGuid);
+
+  // Copies of all start-up disks lie in the same place. Those whose records are all of others than
+  // these `volumes` come from a disk that has died: they move aside when they are replaced.
+  void KeepLostCopies(FolderChanges& changes, const std::set<std::string>& volumes);
 
  private:
   bool Has(eMIME_TYPE type) const;

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
 
 #include "Dev/App/BR/BACKUPFEAT/Engine/places.h"
 #include "Dev/App/BR/BACKUPFEAT/Engine/unfinished_file.h"
@@ -38,6 +39,46 @@ bool KeepsLocalTime(const fs::path& folder) {
          (volume.f_fstypename == "msdos" || volume.f_fstypename == "exfat");
 }
 
+void TakeRightsFrom(const Folder& copy, mode_t original) {
+  constexpr mode_t kOthers = 077;
+  struct stat state;
+  if (!copy || fstat(copy.descriptor(), &state) != 0) return;
+  const mode_t tooMany = state.st_mode & ~original & kOthers;
+  if (tooMany != 0) fchmod(copy.descriptor(), state.st_mode & 07777 & ~tooMany);
+}
+
+// A file system may list a name in another form than the one that it was given, but finds the file
+// by either. So a copy takes the name under which its original is listed. The number of an original
+// alone doesn't tell which one it is: links share it, and so may all empty files.
+void TakeNamesOfOriginals(FolderContainer& copies, const fs::path& copied,
+                          const FolderContainer& originals, const fs::path& original) {
+  std::multimap<ino_t, std::string> unpaired;
+  for (const auto& [name, file] : originals.files) {
+    if (!copies.files.count(name)) unpaired.emplace(file.number, name);
+  }
+  if (unpaired.empty()) return;
+  const Folder from = OpenFolder(Tree::kCopies, copied),
+               to = OpenFolder(Tree::kOriginals, original);
+  std::vector<decltype(copies.files)::node_type> paired;
+  for (auto next = copies.files.begin(); from && to && next != copies.files.end();) {
+    const auto copy = next++;
+    struct stat state;
+    if (originals.files.count(copy->first) || !StateOf(Tree::kOriginals, to, copy->first, state)) {
+      continue;
+    }
+    const auto [first, end] = unpaired.equal_range(state.st_ino);
+    const auto name = std::find_if(first, end, [&](const auto& listed) {
+      return StateOf(Tree::kCopies, from, listed.second, state) &&
+             state.st_ino == copy->second.number;
+    });
+    if (name == end) continue;
+    paired.push_back(copies.files.extract(copy));
+    paired.back().key() = name->second;
+    unpaired.erase(name);
+  }
+  for (auto& copy : paired) copies.files.insert(std::move(copy));
+}
+
 }  // namespace
 
 bool Differs(Tree tree, const FileInfo& file, const FileInfo& other, bool inLocalTime) {
@@ -61,6 +102,8 @@ bool Differs(Tree tree, const FileInfo& file, const FileInfo& other, bool inLoca
 
 FolderContainer::FolderContainer(ICPLDisk& disk, Tree tree, const Folder& folder,
                                  const fs::path& path) {
+  struct stat state;
+  if (fstat(folder.descriptor(), &state) == 0) rights = state.st_mode;
   const std::string prefix = path.native() + (path.has_filename() ? "/" : "");
   const std::vector<std::string> names = folder.List();
   unreadable = errno != 0;  // the list isn't whole
@@ -68,7 +111,6 @@ FolderContainer::FolderContainer(ICPLDisk& disk, Tree tree, const Folder& folder
     if (IsUnfinishedFile(name)) unfinished.push_back(name);
     if (!disk.IsPathEligible(tp_strutils::UTF8ToWide(prefix + name))) continue;
 
-    struct stat state;
     if (!StateOf(tree, folder, name, state)) {
       // Gone meanwhile, or a link to nothing, or one that isn't followed.
       unreadable += errno != ENOENT && errno != ENOTDIR && errno != ELOOP;
@@ -95,6 +137,14 @@ bool FolderComparison::CompareFolder(const fs::path& folder, const fs::path& cou
                                      const Visitor& visitor) {
   if (IsExcluded(folder)) return true;
   inLocalTime_ = KeepsLocalTime(folder) || KeepsLocalTime(counterpart);
+  for (fs::path above = folder.parent_path(), copy = counterpart.parent_path();
+       takesRights_ && above.has_relative_path();
+       above = above.parent_path(), copy = copy.parent_path()) {
+    struct stat state;
+    if (stat(above.c_str(), &state) == 0) {
+      TakeRightsFrom(OpenFolder(Tree::kCopies, copy), state.st_mode);
+    }
+  }
   Search search{visitor, {}, {}, ThreadPool()};
   search.pool.Enqueue([&] { Compare(search, folder, counterpart, true, 0); });
   search.pool.WaitUntilIdle();
@@ -109,7 +159,8 @@ bool FolderComparison::IsExcluded(const fs::path& folder) const {
   });
 }
 
-FolderContainer FolderComparison::Entries(Tree tree, const fs::path& path, bool& isThere) {
+FolderContainer FolderComparison::Entries(Tree tree, const fs::path& path, bool& isThere,
+                                          mode_t rights) {
   const Folder folder = OpenFolder(tree, path);
   isThere = static_cast<bool>(folder);
   if (!folder) {
@@ -119,6 +170,7 @@ FolderContainer FolderComparison::Entries(Tree tree, const fs::path& path, bool&
       TP_LOG_AS("Scan", kModule, Failure, "Scan file error in folder comparison: " << errno);
     return none;
   }
+  if (takesRights_ && tree == Tree::kCopies) TakeRightsFrom(folder, rights);
   FolderContainer entries(*disk_, tree, folder, path);
   for (const std::string& name : entries.unfinished) {
     if (removesLeftBehind_ && IsLeftBehind(name)) unlinkat(folder.descriptor(), name.c_str(), 0);
@@ -139,12 +191,14 @@ void FolderComparison::Compare(Search& search, const fs::path& folder, const fs:
                                bool hasCounterpart, unsigned depth) {
   if (search.ended || stop_) return;
   bool isThere = false;
-  const FolderContainer entries = Entries(tree_, folder, isThere);
+  FolderContainer entries = Entries(tree_, folder, isThere);
   NoteUnreadable(entries.unreadable, counterpart);
   if (!isThere && entries.unreadable == 0) missesFolders_ = true;
   if (!isThere) return;
   const FolderContainer others =
-      hasCounterpart ? Entries(Other(tree_), counterpart, hasCounterpart) : FolderContainer();
+      hasCounterpart ? Entries(Other(tree_), counterpart, hasCounterpart, entries.rights)
+                     : FolderContainer();
+  if (tree_ == Tree::kCopies) TakeNamesOfOriginals(entries, folder, others, counterpart);
 
   FolderChanges changes{folder, counterpart, {}, {}, false, inLocalTime_};
   for (const auto& [name, info] : entries.files) CompareFile(name, info, others, changes);

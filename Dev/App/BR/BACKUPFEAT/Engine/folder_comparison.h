@@ -33,6 +33,7 @@ struct FolderContainer {
 
   std::unordered_map<std::string, File> files;
   std::vector<std::string> subfolders;
+  mode_t rights = 0;                    // of the folder itself
   std::vector<std::string> unfinished;  // unfinished_file.h
   uint64_t unreadable = 0;              // entries of which nothing can be told
 };
@@ -45,6 +46,7 @@ struct FolderChanges {
     FileTime modifiedTime;
     bool isNew;  // else the counterpart has another one of this name
     ino_t number = 0;
+    bool keepsCopy = false;  // what it replaces moves aside
   };
 
   ghc::filesystem::path folder, counterpart;
@@ -72,6 +74,9 @@ class FolderComparison {
   void CollectUnchanged() { collectsUnchanged_ = true; }
   // For runs alone: what a killed one has left on either side goes.
   void RemoveLeftBehind() { removesLeftBehind_ = true; }
+  // For backups alone: others lose the rights to the copies of folders that they have lost to the
+  // originals. They never get any, so what was closed for a while comes back closed.
+  void TakeRights() { takesRights_ = true; }
 
   // Returns when both trees have been compared. False: the search was ended.
   bool CompareFolder(const ghc::filesystem::path& folder, const ghc::filesystem::path& counterpart,
@@ -92,7 +97,9 @@ class FolderComparison {
                    const FolderContainer& others, FolderChanges& changes) const;
   void Enter(Search& search, const ghc::filesystem::path& folder,
              const ghc::filesystem::path& counterpart, bool hasCounterpart, unsigned depth);
-  FolderContainer Entries(Tree tree, const ghc::filesystem::path& folder, bool& isThere);
+  // `rights`: those of its counterpart.
+  FolderContainer Entries(Tree tree, const ghc::filesystem::path& folder, bool& isThere,
+                          mode_t rights = 0);
   void NoteUnreadable(uint64_t count, const ghc::filesystem::path& counterpart);
   bool HidesInItsPlace(const ghc::filesystem::path& counterpart) const;
   bool IsExcluded(const ghc::filesystem::path& folder) const;
@@ -101,7 +108,8 @@ class FolderComparison {
   const Tree tree_;
   const std::atomic<bool>& stop_;
   std::vector<ghc::filesystem::path> excluded_;
-  bool collectsUnchanged_ = false, removesLeftBehind_ = false, inLocalTime_ = false;
+  bool collectsUnchanged_ = false, removesLeftBehind_ = false, takesRights_ = false,
+       inLocalTime_ = false;
   std::mutex mutex_;  // for the next one
   std::vector<ghc::filesystem::path> unreadable_;
   std::atomic<bool> missesFolders_{false};

@@ -184,7 +184,8 @@ bool Covers(ICPLDisk& disk, const PATH_INFO& outer, const PATH_INFO& inner) {
   fs::path folder = inner.path;
   if (outer.volGuid != inner.volGuid) return false;
   while (folder != top) {
-    const bool isSeen = folder.has_relative_path() && disk.IsPathEligible(UTF8ToWide(folder));
+    const bool isSeen = folder.has_relative_path() && folder != kSystemFolder &&
+                        disk.IsPathEligible(UTF8ToWide(folder));
     if (!isSeen) return false;
     folder = folder.parent_path();
   }

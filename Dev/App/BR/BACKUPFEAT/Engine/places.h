@@ -20,6 +20,10 @@
 #include "Dev/Foun/filesystem.h"
 #include "Dev/Foun/folder.h"
 
+// Neither backed up nor restored with "/": it is read-only, and shows all users' files once more.
+// Folders in it may be chosen themselves.
+inline constexpr char kSystemFolder[] = "/System";
+
 // A volume that takes backups, as it is attached now.
 struct BackupTarget {
   std::string device;                                 // "disk4s1"

@@ -50,6 +50,15 @@ std::set<std::string> AttachedVolumes() {
   return uuids;
 }
 
+// They lie beside the copies of the start-up disk.
+void LeaveOutRecords(FolderChanges& changes, const std::string& database) {
+  if (changes.counterpart != "/") return;
+  std::vector<FolderChanges::File>& files = changes.files;
+  files.erase(std::remove_if(files.begin(), files.end(),
+                             [&](const auto& file) { return file.name.rfind(database, 0) == 0; }),
+              files.end());
+}
+
 // A file that was written to while it was copied may be half old, half new. Its copy is dated back
 // by a minute (file_copy.cpp), behind its record: better than nothing, but not than an original.
 void LeaveOutHalfCopies(FolderChanges& changes, const std::string& volumeGuid, BRDBMgr& records) {
@@ -274,8 +283,10 @@ bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const Backup& back
   // Of the volume to which it goes: that may have come in place of its own.
   disk_->GetVolumeGUIDFromDriveLetter(entry.srcDriveLetter, shared->srcPathInfo.volGuid);
   FolderComparison comparison(platform_, Tree::kCopies, stop_);
-  // Each volume has an entry of its own.
-  comparison.Exclude(backup.target.root / "Volumes");
+  // Each volume has an entry of its own, and older backups have the system's folder.
+  for (const char* folder : {"/Volumes", kSystemFolder}) {
+    comparison.Exclude(GetBackupDestPath(folder, backup.target.root));
+  }
   if (removesLeftBehind_ && backup.isOfThisMac) comparison.RemoveLeftBehind();
   if (search.IsShared(entry.srcPathInfo.path)) comparison.CollectUnchanged();
   const fs::path database = FileSelection::RecordDatabase(backup.target);
@@ -283,6 +294,7 @@ bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const Backup& back
   BRDBMgr& records = search.records.try_emplace(database, *disk_, database).first->second;
   const bool isCompared = comparison.CompareFolder(
       entry.targetPathInfo.path, entry.srcPathInfo.path, [&](FolderChanges&& changes) {
+        LeaveOutRecords(changes, database.filename());
         if (hasRecords) LeaveOutHalfCopies(changes, entry.srcPathInfo.volGuid, records);
         OfferAll(shared, changes);
         return true;

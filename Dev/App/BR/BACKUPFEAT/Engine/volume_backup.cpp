@@ -128,11 +128,13 @@ void VolumeBackup::KeepOnOffer() {
   const std::string& volume = target_.volumeGuid;
   if (!preferences.GetRestoreListForCurrentVolume(serialNumber_, volume).empty()) return;
   const std::vector<PATH_INFO> folders = FoldersIn(*disk_, target_);
+  hasUnknownCopies_ = !folders.empty();
   const bool isStored = preferences.AddToRestoreList(serialNumber_, volume, folders);
   if (!isStored) progress_.FileLeftOut();
 }
 
-// Leaves out what gets no place of its own there. False, and errno: the target takes nothing.
+// Leaves out what gets no place of its own there, or needs none yet. False, and errno: the target
+// takes nothing.
 bool VolumeBackup::OwnPlaces() {
   const BRPrefMgr preferences;
   VolumeFolders folders(
@@ -141,8 +143,16 @@ bool VolumeBackup::OwnPlaces() {
                           const std::string& to) {
     preferences.MoveRestoreFolders(serialNumber_, target_.volumeGuid, volumeGuid, from, to);
   };
+  // As after another disk of the same name has died: its copies are still to be found there.
+  const auto isYetEmpty = [&](const PATH_INFO& folder) {
+    const Folder open = OpenFolder(Tree::kOriginals, folder.path);
+    if (!open || !folders.CopyOf(folder).empty()) return false;
+    const FolderContainer entries(*disk_, Tree::kOriginals, open, folder.path);
+    return entries.files.empty() && entries.subfolders.empty() && entries.unreadable == 0;
+  };
   int error = 0;
   const auto hasNone = [&](const Source& source) {
+    if (isYetEmpty(source.folder)) return true;
     if (folders.MakeOwn(source.folder, follow)) return false;
     error = errno;
     progress_.FileLeftOut();
@@ -159,12 +169,16 @@ void VolumeBackup::EnterInRestoreList() {
   const BRPrefMgr preferences;
   const std::string& volume = target_.volumeGuid;
   std::vector<PATH_INFO> folders;
-  for (const Source& source : sources_) folders.push_back(source.folder);
+  for (const Source& source : sources_) {
+    folders.push_back(source.folder);
+    knownVolumes_.insert(source.folder.volGuid);
+  }
   const bool isStored = preferences.AddToRestoreList(serialNumber_, volume, folders);
   if (!isStored) progress_.FileLeftOut();
 
   for (const auto& entry : preferences.GetRestoreListForCurrentVolume(serialNumber_, volume)) {
     const PATH_INFO& listed = entry.srcPathInfo;
+    knownVolumes_.insert(listed.volGuid);
     const bool isInside = std::any_of(folders.begin(), folders.end(), [&](const PATH_INFO& folder) {
       return folder.path != listed.path && Covers(*disk_, folder, listed);
     });
@@ -179,13 +193,16 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
   FolderComparison comparison(platform_, Tree::kOriginals, progress_.stop());
   ExcludeBackups(comparison, target_, source.folder.path);
   comparison.RemoveLeftBehind();
+  comparison.TakeRights();
   std::error_code unreadable;
   const bool hasRecords = fs::exists(FileSelection::RecordDatabase(target_), unreadable);
-  if (!hasRecords) comparison.CollectUnchanged();
+  if (!hasRecords || hasUnknownCopies_) comparison.CollectUnchanged();
+  const bool mayReplaceLost = hasRecords && !IsOnOwnVolume(source.folder.path);
 
   const fs::path copy = GetBackupDestPath(source.folder.path, target_.root);
   comparison.CompareFolder(source.folder.path, copy, [&](FolderChanges&& changes) {
     selection.Apply(changes, source.folder.volGuid);
+    if (mayReplaceLost) selection.KeepLostCopies(changes, knownVolumes_);
     std::vector<FolderChanges::File>& files = changes.files;
     files.erase(std::remove_if(files.begin(), files.end(),
                                [&](const FolderChanges::File& file) {
@@ -283,7 +300,7 @@ void VolumeBackup::CopyFolder(FileCopy& copy, const FolderChanges& changes) {
       const auto folders = copy.Open(changes.folder, changes.counterpart);
       if (!folders) return;
       for (auto file = first; file != end; ++file) {
-        copy.CopyFile(*folders, file->name, file->isNew);
+        copy.CopyFile(*folders, file->name, file->isNew, file->keepsCopy);
         if (IsReplaced(folders->from, *file)) hasReplaced_ = true;
       }
     });

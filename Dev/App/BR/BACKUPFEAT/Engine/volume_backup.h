@@ -60,6 +60,7 @@ class VolumeBackup {
   std::deque<Source> sources_;
   std::vector<eMIME_TYPE> types_;
   std::set<ghc::filesystem::path> leftOut_;  // this run tries them once
-  bool hasLockedSource_ = false;
+  std::set<std::string> knownVolumes_;       // whose folders can be restored
+  bool hasLockedSource_ = false, hasUnknownCopies_ = false;
   std::atomic<bool> hasReplaced_{false};
 };

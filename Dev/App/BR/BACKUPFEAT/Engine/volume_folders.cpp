@@ -93,6 +93,7 @@ void ExcludeBackups(FolderComparison& comparison, const BackupTarget& target,
                     const fs::path& folder) {
   comparison.Exclude(target.topFolder);
   comparison.Exclude("/Volumes");
+  if (folder == "/") comparison.Exclude(kSystemFolder);
   for (const fs::path& copy : CopiesOf(target, VolumeRoot(folder))) {
     const fs::path backups = copy / target.topFolder.filename();
     if (backups != folder) comparison.Exclude(backups);

@@ -27,14 +27,14 @@ constexpr char kWrite[] =
     "VALUES (?, ?, ?, ?) ON CONFLICT(src_path, src_volume_guid) DO UPDATE SET "
     "last_modified_time = excluded.last_modified_time, size = excluded.size;";
 
-// With `count` paths and as many volumes. It also finds a path that is asked for on one volume and
-// known on another.
-std::string BuildSQL(size_t count) {
+// With `count` paths, and as many volumes or all of them. It also finds a path that is asked for on
+// one volume and known on another.
+std::string BuildSQL(size_t count, bool ofAllVolumes) {
   std::string places = "?";
   for (size_t i = 1; i < count; ++i) places += ",?";
   return "SELECT last_modified_time, size, src_path, src_volume_guid FROM backup_info "
          "WHERE src_path IN (" +
-         places + ") AND src_volume_guid IN (" + places + ")";
+         places + ")" + (ofAllVolumes ? "" : " AND src_volume_guid IN (" + places + ")");
 }
 
 // Versions differ in their blanks.
@@ -191,14 +191,15 @@ BRDBMgr::Key BRDBMgr::KeyOf(const FileChange& file) const {
   return {path.string(), file.volumeGuid};
 }
 
-BRDBMgr::Records BRDBMgr::GetMatchingRecords(const std::vector<FileChange>& files) {
+BRDBMgr::Records BRDBMgr::GetMatchingRecords(const std::vector<FileChange>& files,
+                                             bool ofAllVolumes) {
   return AtBoundary(kModule, __func__, Records(), [&] {
     Records records;
     if (!Init()) return records;
     const size_t batch = sqlite3_limit(database_.get(), SQLITE_LIMIT_VARIABLE_NUMBER, -1) / 2;
     for (size_t start = 0; start < files.size(); start += batch) {
       const size_t count = std::min(batch, files.size() - start);
-      Statement find(database_.get(), BuildSQL(count));
+      Statement find(database_.get(), BuildSQL(count, ofAllVolumes));
       if (!find) {
         Log("GetMatchingRecords", "Failed to prepare SQL, ");
         return Records();
@@ -206,7 +207,7 @@ BRDBMgr::Records BRDBMgr::GetMatchingRecords(const std::vector<FileChange>& file
       for (size_t i = 0; i < count; ++i) {
         const auto [path, volume] = KeyOf(files[start + i]);
         find.Bind(static_cast<int>(i + 1), path);
-        find.Bind(static_cast<int>(count + i + 1), volume);
+        if (!ofAllVolumes) find.Bind(static_cast<int>(count + i + 1), volume);
       }
       while (find.Step() == SQLITE_ROW) {
         records[{find.Text(2), find.Text(3)}] = {

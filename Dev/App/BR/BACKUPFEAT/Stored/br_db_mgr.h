@@ -42,8 +42,8 @@ class BRDBMgr {
   Key KeyOf(const FileChange& file) const;
 
   // The records of these files, and perhaps some others. Look them up by their keys. Empty after a
-  // failure.
-  Records GetMatchingRecords(const std::vector<FileChange>& files);
+  // failure. `ofAllVolumes`: also what others have under the same paths.
+  Records GetMatchingRecords(const std::vector<FileChange>& files, bool ofAllVolumes = false);
 
   // All or none. Records that exist are replaced.
   bool AddOrUpdateRecords(const std::vector<FileChange>& files);
