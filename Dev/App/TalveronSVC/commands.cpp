@@ -24,8 +24,7 @@ constexpr char kNotOk[] = R"("param":{"result":"Not Ok"})";
 constexpr char kBusy[] = R"("param":{"status":"blockingOpInProgress"})";
 constexpr char kReceipt[] = "";  // the answer only says that the request has come
 
-// To serve a command, put its handler in place of `nullptr`. Groups are those of the handlers'
-// files.
+// Groups are those of the handlers' files.
 constexpr Command kCommands[] = {
     // name, handler, "to" and "cmd" of its answer, failure
 

@@ -8,10 +8,10 @@ class Request;
 
 struct Command {
   const char* name;
-  void (*handle)(Request&);  // null: nobody serves it here, and it gets its failure answer
-  const char* answerTo;      // "to" of its answer
-  const char* answerName;    // "cmd" of its answer
-  const char* failure;       // further members of the answer that says that it didn't work
+  void (*handle)(Request&);
+  const char* answerTo;    // "to" of its answer
+  const char* answerName;  // "cmd" of its answer
+  const char* failure;     // further members of the answer that says that it didn't work
 };
 
 // Names are compared exactly. Null for an unknown one.

@@ -73,7 +73,8 @@ void TalSVC::AnnounceHeldArrivals(IUIManager& uiManager) {
   }
 }
 
-// The drive on Thunderbolt is known by what stands above its disk.
+// A drive on Thunderbolt arrives under its parent's path, which on this platform is the device text
+// itself.
 std::string TalSVC::DevicePath(const std::wstring& deviceText) const {
   const std::string device = tp_strutils::WideToUTF8(deviceText);
   if (!IsThunderboltCandidate(deviceText)) return device;

@@ -25,7 +25,6 @@ void Handle(Request& request) {
   if (!request.params.isNull() && !request.params.isObject()) {
     throw Json::LogicError("params is no object");
   }
-  if (request.command.handle == nullptr) return request.AnswerFailure();
   request.command.handle(request);
 }
 

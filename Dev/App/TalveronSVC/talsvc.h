@@ -39,7 +39,9 @@ class TalSVC : public ISvcCommon {
   // False while an operation runs that must not be interrupted; then nothing has changed. Gives the
   // user interfaces 30 s to end.
   bool Stop();
-  void OnShutdownSignal();  // after Stop: features end what they are doing
+  // After Stop: the UI manager cleans up. What features are doing ends only with their module
+  // manager, when this object goes.
+  void OnShutdownSignal();
   // Before the process ends without Stop. Returns when no drive is being written, and none will be.
   void CeaseWriting();
 

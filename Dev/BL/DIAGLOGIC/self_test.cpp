@@ -21,7 +21,7 @@ class RunningTest {
               const Reports& reports)
       : drive_(drive), kind_(kind), run_(run), reports_(reports) {}
 
-  // `status` is that of the drive's log entry; unchanged when nobody knows how the test has ended.
+  // `status` is that of the drive's log entry, and means nothing after DIS_FAILED.
   eDIS_Result Follow(uint8_t& status) {
     // A lost answer reads as a failure, or as a test that has ended. So it has to be given twice.
     for (int ended = 0, failed = 0; ended < 2;) {

@@ -26,13 +26,13 @@ class DriveRecord : public Interface {
 // The volumes and partitions of one physical drive. Only copies of its parts leave the manager, in
 // common records.
 struct DiskInfoVolume {
-  static constexpr uint32_t kSizesRead = 1, kRawPartition = 2, kPerhapsRaw = 5;  // kinds of volumes
+  static constexpr uint32_t kSizesRead = 1, kRawPartition = 2, kPerhapsRaw = 5;  // of `sizeStatus`
 
-  // The first volume on this partition that may be raw is.
+  // The first volume on this partition that may be raw is. On this platform none may be.
   void SetRawPartition(uint32_t partitionNumber) {
     for (IDIComm::VOLUME_INFO& volume : volumes) {
-      if (volume.partitionNumber != partitionNumber || volume.volumeKind != kPerhapsRaw) continue;
-      volume.volumeKind = kRawPartition;
+      if (volume.partitionNumber != partitionNumber || volume.sizeStatus != kPerhapsRaw) continue;
+      volume.sizeStatus = kRawPartition;
       return;
     }
   }
@@ -52,7 +52,7 @@ struct DiskInfoVolume {
   uint64_t UsedCapacity() const {
     uint64_t used = 0;
     for (const IDIComm::VOLUME_INFO& volume : volumes) {
-      if (volume.volumeKind != kSizesRead) continue;
+      if (volume.sizeStatus != kSizesRead) continue;
       used += volume.totalSize - std::min(volume.freeSize, volume.totalSize);
     }
     return used;

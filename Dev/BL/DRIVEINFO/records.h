@@ -46,7 +46,7 @@ class IDIComm {
     uint32_t partitionNumber = 0;  // of the partition that carries it
     uint32_t driveType = 0;        // as the platform layer gives it
     // 1 sizes read, 2 raw partition, 3 sizes couldn't be read, 4 no name or no kind of file system.
-    uint32_t volumeKind = 0;
+    uint32_t sizeStatus = 0;
     uint32_t encryptionState = 0;  // 0 not encrypted, 1 encrypted and unlocked, 2 locked
     std::vector<VOLUME_INFO> containedVolumes;
     bool isFusion = false;

@@ -83,6 +83,8 @@ int DiskInfoManager::UpdateVolumeAndPartitionInfo() {
       unread.insert(number);
     }
   }
+  // `drives` takes the place of what is `known`. So a drive that couldn't be read gets its old
+  // entry. Without a list, those that are missing in it needn't have gone: they are kept, too.
   volumes_.Use([&](VolumeMap& known) {
     for (auto& [number, drive] : drives) {
       const auto old = known.find(number);
@@ -162,8 +164,9 @@ bool DiskInfoManager::_FillOneDiskInfo(unsigned drive, Refresh refresh) {
   return true;
 }
 
-// Another card may have taken the former one's place. It inherits neither what others found out nor
-// the volumes, which are known by the disk's number.
+// Puts the record in the place of the drive's former one. With kKeeping it inherits what others had
+// found out. Its volumes are known by the disk's number. But where another card has taken the
+// former one's place, nothing is inherited, and the volumes are read anew first.
 void DiskInfoManager::_FileCommon(DiskInfoCommon common, unsigned drive, Refresh refresh) {
   TP_LOG_AS("_FillDiskInfoComm", kModule, Info,
             L"[DISK " << drive << L"] " << common.modelName << L", " << common.serialNo << L", "

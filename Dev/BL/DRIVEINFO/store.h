@@ -18,9 +18,6 @@ class Store {
   void Put(uint64_t number, Record record) {
     Use([&](Records& records) { records.insert_or_assign(number, std::move(record)); });
   }
-  void Replace(Records records) {
-    Use([&](Records& old) { old.swap(records); });
-  }
   void Erase(uint64_t number) {
     Use([&](Records& records) { records.erase(number); });
   }

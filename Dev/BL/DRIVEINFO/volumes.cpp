@@ -24,7 +24,7 @@ IDIComm::VOLUME_INFO VolumeOf(const CPLVolumeInfo& listed) {
   volume.partitionOffset = listed.partitionOffset;
   volume.partitionNumber = static_cast<uint32_t>(listed.partitionNumber);
   volume.driveType = listed.driveType;
-  volume.volumeKind = listed.sizeStatus;
+  volume.sizeStatus = listed.sizeStatus;
   volume.encryptionState = listed.encryptionStatus;
   for (const CPLVolumeInfo& inside : listed.apfsVolumes) {
     volume.containedVolumes.push_back(VolumeOf(inside));
@@ -89,7 +89,7 @@ bool _ScanAllDiskVolumeInfo(const ICPLManager* platform, VolumeMap& drives) {
     if (volume.fileSystem.empty() && volume.encryptionStatus == CPLVOL_NOT_ENCRYPTED) continue;
     DiskInfoVolume& drive = drives[volume.diskNumber];
     drive.volumes.push_back(VolumeOf(volume));
-    drive.isRemovable |= volume.spareFlag;
+    drive.isRemovable |= volume.spareFlag;  // never set
     drive.isFusionDisk |= volume.isFusion;
   }
   return true;
@@ -108,7 +108,7 @@ bool _ScanOneDiskPartitionInfo(const ICPLManager* platform, unsigned physicalDri
   for (const CPLPartitionInfo& partition : partitions) {
     drive.isDynamicDisk |= partition.isDynamic;
     drive.isFusionDisk |= partition.isComplexContainer;
-    if (partition.reservedFlag) drive.SetRawPartition(partition.reservedValue);
+    if (partition.reservedFlag) drive.SetRawPartition(partition.reservedValue);  // never set
     byOffset.emplace(partition.partitionOffset, PartitionOf(partition));
   }
   byOffset.erase(0);

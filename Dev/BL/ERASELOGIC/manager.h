@@ -1,9 +1,9 @@
 // Secure erase: of a portable drive by its own command, and the sticks from which internal drives
 // could be erased. On this platform there are none of these, and none can be made.
 //
-//   const auto logic = LoadObject<CreateSecureEraseFunction>("ERASELOGIC",
-//   "CreateNew_SecureErase"); logic->SetZOR(manager, drives); if (logic->EraseRIRA(index) ==
-//   IERASELOGIC::kErased) ...
+//   auto logic = LoadObject<CreateSecureEraseFunction>("ERASELOGIC", "CreateNew_SecureErase");
+//   logic->SetZOR(manager, drives);
+//   if (logic->EraseRIRA(index) == IERASELOGIC::kErased) ...
 //
 // One thread at a time.
 

@@ -17,7 +17,7 @@ class ICPLManager;
 
 // What all pages have. Pages count from 0, and the server makes them.
 struct NR_PAGE {
-  uint8_t result = 0;   // 2: the server didn't answer
+  uint8_t result = 0;   // 2: the server didn't answer; nobody reads it
   std::string version;  // of the whole newsroom
   int32_t totalPages = 0, totalItems = 0, pageNumber = 0, pageSize = 0;
   static constexpr auto kKeys = JsonKeys(

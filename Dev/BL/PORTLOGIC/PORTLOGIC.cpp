@@ -10,7 +10,6 @@ void RIRAMgr::SetZOR(const ISILManager* manager, const ISILDevIndexList* list) {
   manager_ = manager;
   list_ = list;
 }
-void RIRAMgr::SetDIM(const IDIM* disks) { disks_ = disks; }
 void RIRAMgr::SetHOSTOPS(const ICPLManager* platform) { platform_ = platform; }
 
 void RIRAMgr::SetBlockRelinkEvent(eRelinkEvent event) { blockedRelinkEvent_ = event; }

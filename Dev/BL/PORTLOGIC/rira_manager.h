@@ -75,7 +75,7 @@ class RIRAMgr : public IPSSD {
   void Init() override {}
   void Release() override { delete this; }
   void SetZOR(const ISILManager* manager, const ISILDevIndexList* list) override;
-  void SetDIM(const IDIM* disks) override;
+  void SetDIM(const IDIM*) override {}
   void SetHOSTOPS(const ICPLManager* platform) override;
   void SetBlockRelinkEvent(eRelinkEvent event) override;
   eRelinkEvent GetBlockedRelinkEvent() const override;
@@ -153,7 +153,6 @@ class RIRAMgr : public IPSSD {
 
   const ISILManager* manager_ = nullptr;
   const ISILDevIndexList* list_ = nullptr;
-  const IDIM* disks_ = nullptr;
   const ICPLManager* platform_ = nullptr;
   eRelinkEvent blockedRelinkEvent_ = eRelinkEvent_None;
 };

@@ -25,6 +25,7 @@ class BasePartitionWorkerImplMac {
   virtual int32_t SetOP(int64_t /*bytes*/) { return PROVLOGIC_FAILED; }
   virtual int32_t ClearOP() { return PROVLOGIC_FAILED; }
 
+  // Nobody calls these four.
   virtual bool IsGptDisk() = 0;
   virtual int32_t GetDriveLayout() = 0;
   virtual int32_t FillDiskLayoutVector() = 0;

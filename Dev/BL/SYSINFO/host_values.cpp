@@ -83,7 +83,7 @@ std::unordered_map<std::string, std::string> getInterfaceTypes() {
   return types;
 }
 
-// What the interface was told by its DHCP server; empty when it wasn't.
+// Asks `ipconfig` what the interface was told by its DHCP server; empty when it wasn't.
 std::string runCommand(const std::string& interface, const std::string& option) {
   std::string answer =
       ProgramText("/usr/sbin/ipconfig", {"getoption", interface, option}).value_or("");

@@ -27,7 +27,8 @@ class SysInfoParser {
   void GetSystemslotInfo(std::vector<SYSTEMSLOT_INFO>* slots) const;
   void GetMemoryslotInfo(std::vector<MEMORYSLOT_INFO>* slots) const;
 
-  // The profiler's report; empty when it failed.
+  // Runs the profiler, and answers its report; empty when it failed. The other `ExecuteCommand`
+  // runs the dumper.
   static std::string ExecuteCommand(const std::vector<std::string>& arguments);
 
   // Blocks of a plain report end in an empty line, and hold lines such as "Size: 8 GB". Those with
@@ -37,8 +38,8 @@ class SysInfoParser {
   static std::vector<Block> ParseSysInfoValues(const std::string& report,
                                                const std::vector<std::string>& keys);
 
-  // What the dumper tells about `type`: the sections under a heading that contains `heading`, with
-  // all values of each key.
+  // Runs the dumper, and answers what it tells about `type`: the sections under a heading that
+  // contains `heading`, with all values of each key.
   using Section = std::map<std::string, std::vector<std::string>>;
   static std::vector<Section> ExecuteCommand(const std::string& type, const std::string& heading);
 

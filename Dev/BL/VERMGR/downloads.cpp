@@ -15,10 +15,14 @@ namespace {
 constexpr char kInstaller[] = "INSTALLER";
 constexpr std::chrono::hours kUpdate{1};  // for all tries of its download
 
+// Why there is nothing to fetch is 1 or 2 in `available`, 2 or 3 in the log, and 6 or 7 as a
+// result.
+constexpr int kToLogged = 1, kToResult = 5;
+
 bool IsOffered(const V1_UpdateResData& update, const char* function) {
   if (update.available != 1 && update.available != 2) return true;
   TP_LOG_AS(function, L"VERMGR", Failure,
-            L"Failed to get further update info " << update.available + 1);
+            L"Failed to get further update info " << update.available + kToLogged);
   return false;
 }
 
@@ -177,7 +181,7 @@ int Downloads::GetV1FromServer() {
     TP_LOG(L"VERMGR", Failure, L"Failed to get further update info");
     return 2;
   }
-  if (!IsOffered(answer, __func__)) return 5 + answer.available;
+  if (!IsOffered(answer, __func__)) return answer.available + kToResult;
   Set(installer_, {UTF8ToWide(answer.url), answer.hash, L"", L""});
   return 1;
 }

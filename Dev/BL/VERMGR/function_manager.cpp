@@ -76,10 +76,10 @@ FunctionManagerTALObjectInfo FunctionManager::GetApplication() const {
 }
 
 std::optional<FunctionManagerObjectInfo> FunctionManager::FindModule(
-    const std::string& function, const std::string& passedOver) const {
+    const std::string& function) const {
   std::lock_guard lock(mutex_);
   for (const FunctionManagerObjectInfo& module : modules_)
-    if (module.func != passedOver && IsModuleOf(function, module.func)) return module;
+    if (IsModuleOf(function, module.func)) return module;
   return {};
 }
 

@@ -83,9 +83,8 @@ class FunctionManager {
 
   void CollectAllDLLVersion();
   FunctionManagerTALObjectInfo GetApplication() const;
-  // The module that does `function`; none when it isn't installed. `passedOver` is never it.
-  std::optional<FunctionManagerObjectInfo> FindModule(const std::string& function,
-                                                      const std::string& passedOver = {}) const;
+  // The module that does `function`; none when it isn't installed.
+  std::optional<FunctionManagerObjectInfo> FindModule(const std::string& function) const;
   // The module has been updated.
   void SetStatusChange(const std::wstring& function);
 

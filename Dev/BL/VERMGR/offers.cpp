@@ -4,11 +4,7 @@
 
 namespace {
 
-// A part of the drive acceleration that is no module of the function with that name.
-constexpr char kNoCommonModule[] = "VARDENLOGICDCL";
-
-IVM::AddFeatInfo Offer(const BaseFunctionInfo& function, const FunctionManager& installed,
-                       const char* passedOver = "") {
+IVM::AddFeatInfo Offer(const BaseFunctionInfo& function, const FunctionManager& installed) {
   IVM::AddFeatInfo offer;
   offer.isBLOnly = function.onlyBL;
   offer.isAlarmOn = function.balloonAlarmAvail;
@@ -17,7 +13,7 @@ IVM::AddFeatInfo Offer(const BaseFunctionInfo& function, const FunctionManager& 
   offer.name = function.func;
   offer.url = tp_strutils::UTF8ToWide(function.url);
   offer.notice = tp_strutils::UTF8ToWide(function.notice);
-  if (const auto module = installed.FindModule(function.func, passedOver)) {
+  if (const auto module = installed.FindModule(function.func)) {
     offer.updateAvail = module->update;
     offer.loVersion = module->version;
   }
@@ -28,7 +24,7 @@ IVM::AddFeatInfo Offer(const BaseFunctionInfo& function, const FunctionManager& 
 
 void AddBasicOffers(const R2& answer, const FunctionManager& installed, IVM::AddFeatsForSSD& out) {
   for (const BaseFunctionInfo& function : answer.commonFunctions)
-    out.feats.push_back(Offer(function, installed, kNoCommonModule));
+    out.feats.push_back(Offer(function, installed));
 }
 
 const R2::SSDInfo* FindDrive(const R2& answer, const std::string& serialNumber, const char* model) {

@@ -22,7 +22,9 @@ constexpr auto kExchange = 2min;
 bool VersionManager::SendU1AndGetV1(const U1_UpdateReqData& request, V1_UpdateResData& answer,
                                     const Waiting& waiting) {
   return AtBoundary(kModule, __func__, false, [&] {
-    std::string text = AskForUpdate(request, AtMost(waiting.AtMost(kTries * kExchange).Left()));
+    // `waiting` may not know the stop flag. The manager's own AtMost adds it.
+    const auto limit = waiting.AtMost(kTries * kExchange).Left();
+    std::string text = AskForUpdate(request, AtMost(limit));
     const WipeAtEnd wipe(text);  // it holds the package's key
     V1 updates;
     if (!updates.Parse(text) || updates.updates.size() != 1) return false;

@@ -109,8 +109,10 @@ struct UIMgrState {
   // Updates.
   std::atomic<PsidRevert> psidRevertState{PsidRevert::kNone};
   std::atomic<bool> psidRevertCancelled{false};
-  std::atomic<int> talveronUpdateState{0};        // as its stages tell: 1 downloading the installer
-  std::atomic<bool> talveronUpdateStatus{false};  // the installer is being downloaded
+  // Both say that the installer is being downloaded: the first is 1 while the last stage that was
+  // reported is this download, the second is true from its beginning to its end.
+  std::atomic<int> talveronUpdateState{0};
+  std::atomic<bool> talveronUpdateStatus{false};
   std::atomic<bool> talveronUpdateCancelled{false};  // since it was last ordered
   std::atomic<int> totalUpdateCount{0};
   std::atomic<int> currentUpdateCount{0};

@@ -42,7 +42,7 @@ class ZOR_PortableWithTBMac : public PlainPortable {
     eSPSP_ReEnumeration = 0x32,  // never gets to the drive: its kernel driver takes the link down
   };
 
-  // `scsi` may be null: nothing travels by it.
+  // `scsi` is null: nothing travels by it.
   ZOR_PortableWithTBMac(Owned<IScsiXfer> scsi, Owned<ISNTXfer> snt, const std::string& devicePath)
       : PlainPortable(kModule, L"Buffer Overflow while copying"),
         m_pScsiXfer(std::move(scsi)),
@@ -126,9 +126,9 @@ class ZOR_PortableWithTBMac : public PlainPortable {
   int UpdateName(const std::string& name, const std::string& password);
 
   SecurityBlock m_cdb;
-  Owned<IScsiXfer> m_pScsiXfer;
+  Owned<IScsiXfer> m_pScsiXfer;  // null, and nobody uses it
   Owned<ISNTXfer> m_pSntXfer;
-  std::string m_devPath;
+  std::string m_devPath;                    // nobody reads it
   std::optional<SecureAreaKey> m_sareaKey;  // from the first chunk on
 
   // The drive's answers to the last `CheckStatus`: its state, and its owner with a closing zero.

@@ -25,6 +25,7 @@ class ISIL_PortableSSD {
  public:
   static constexpr const char* kInterface = kInterfacePortableSsd;
 
+  // `IPSSD` has results of the same name, but with other numbers: there 7 is a wrong password.
   enum eResult : int32_t {
     eResult_Done = 1,
     eResult_Failed = 2,  // or not offered by this family

@@ -69,5 +69,6 @@ class ISNTXfer {
 
   virtual IDriveTurn* TakeTurn() = 0;  // keeps others away (drive_turn.h)
 
-  int32_t lastError = 0;  // errno of the last request that the driver failed; 0 in a clone
+  // Always 0: no transfer of this kind sets it, though commands put it into their exceptions.
+  int32_t lastError = 0;
 };

@@ -46,7 +46,8 @@ BRFeatMsg::Error BACKUPFEAT::ListSources(BRFeatMsg::BASIC_DEVICE_INFO_LIST& driv
   return BRFeatMsg::kDone;
 }
 
-// For the selected volume, or the drive's current target.
+// For the selected volume, or the drive's current target. It also stores: a new target as the
+// current one, and what was found in `described_`.
 BRFeatMsg::Error BACKUPFEAT::FindPref(ICPLDisk& disk, const Request& request, BRFeatMsg& answer) {
   const Drive& drive = answer.diskInfoList.targetDrive;
   PATH_INFO selected{request.selVolDriveLetter, request.selVolDriveBookmark, ""};

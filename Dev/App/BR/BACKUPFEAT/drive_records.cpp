@@ -26,8 +26,8 @@ void FillTargetDiskOneVolInfo(Volume& record, const CPLVolumeInfo& volume) {
   record.volumeName = BytesOf(volume.volumeName);
 }
 
-// Chooses the volumes that can take part in a backup. Locked ones are listed, so that the user can
-// unlock them.
+// Lists the volumes that can take part in a backup, and all locked ones, which the user may unlock
+// first.
 class VolumeList {
  public:
   VolumeList(ICPLDisk& disk, int diskNumber) : disk_(disk), diskNumber_(diskNumber) {

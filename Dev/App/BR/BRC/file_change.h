@@ -51,12 +51,13 @@ struct FileChange {
 // By the chosen folder to which they belong.
 using FileChangesBySource = std::map<std::string, std::vector<FileChange>>;
 
-// A folder without files and folders.
+// A folder without files and folders. Nobody uses it.
 struct DirectoryChange {
   ghc::filesystem::path rootPath;
   ghc::filesystem::path folderPath;
 };
 
+// Nobody uses it.
 struct MediaAssetInfo {
   // IMG_0042.HEIC with the identifier 7F3A is called IMG_0042_7F3A.HEIC.
   ghc::filesystem::path getAssetName() const;

@@ -26,7 +26,7 @@ struct VOLUME_INFO {
   uint64_t freeSpace = 0, totalSpace = 0;  // bytes
   bool isLocked = false;
   int32_t partitionNumber = 0;
-  uint32_t state = 0;  // IDIComm::VOLUME_INFO::volumeKind, 0 for others than 1 to 4
+  uint32_t state = 0;  // IDIComm::VOLUME_INFO::sizeStatus, 0 for others than 1 to 4
   bool isFusion = false;
   static constexpr auto kKeys = JsonKeys(
       JsonKey{"VOLUME_LETTER", &VOLUME_INFO::device}, JsonKey{"VOLUME_NAME", &VOLUME_INFO::name},

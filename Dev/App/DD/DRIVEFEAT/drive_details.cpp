@@ -49,7 +49,7 @@ VOLUME_INFO _FillOneVolInfo(const IDIComm::VOLUME_INFO& record) {
   volume.partitionNumber = static_cast<int32_t>(record.partitionNumber);
   volume.isLocked = record.encryptionState >= kLocked;
   volume.isFusion = record.isFusion;
-  volume.state = record.volumeKind <= kLastState ? record.volumeKind : 0;
+  volume.state = record.sizeStatus <= kLastState ? record.sizeStatus : 0;
   return volume;
 }
 
@@ -216,7 +216,7 @@ FeatureAnswer DRIVEFEAT::_GetOneDiskInfo(DDPresMsg& request) {
 std::vector<CLASSIFY_INFO> DRIVEFEAT::_FillOneVolClassifyInfo(
     const IDIComm::VOLUME_INFO& volume) const {
   constexpr uint32_t kSizesRead = 1;
-  if (!logic_ || volume.volumeKind != kSizesRead) return {};
+  if (!logic_ || volume.sizeStatus != kSizesRead) return {};
   const Owned<IClassifyResult> result(
       logic_->GetVolumeClassifyResult(tp_strutils::WideToUTF8(volume.volumeLetter)));
   return result ? TotalsOf(result->GetDetails()) : std::vector<CLASSIFY_INFO>();

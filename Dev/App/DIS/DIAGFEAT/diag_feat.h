@@ -56,7 +56,7 @@ class DIAGFEAT : public Feature<DIAGFEAT, DISPresMsg> {
 
   FeatureAnswer DiskInfo(const DISPresMsg& command);
   void TellFindings(unsigned disk, DISFeatMsg::DIS_DISK_INFO& info);
-  void Ask(unsigned disk);  // fills its answers
+  void Ask(unsigned disk);  // asks the drive for its `Answers`
 
   FeatureAnswer StartFullScan(const DISPresMsg& command);
   FeatureAnswer StartShortScan(const DISPresMsg& command);

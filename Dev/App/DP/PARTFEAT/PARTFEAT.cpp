@@ -14,7 +14,7 @@ namespace {
 constexpr wchar_t kModule[] = L"PARTFEAT";
 constexpr unsigned char kNone = 255;  // no index, or no disk
 
-// Of each change: it has the command's number.
+// A change that fails has its command's number as error code.
 ePARTLOGIC_Err FailureOf(const DPPresMsg& request) {
   return static_cast<ePARTLOGIC_Err>(request.cmdType);
 }

@@ -63,7 +63,7 @@ struct DPFeatMsg {
     uint64_t startingOffset = 0, totalSize = 0, usedSize = 0;
     std::string physicalStore;  // its BSD name
     uint64_t minShrinkSize = 0, maxShrinkSize = 0;
-    std::vector<uint8_t> mountPoint;  // the same, or that of its container's disk
+    std::vector<uint8_t> mountPoint;  // its BSD name, too, or that of its container's disk
     std::string label;
     bool isOSVolume = false;
     int16_t insideCount = 0;

@@ -26,7 +26,8 @@ class ToldLayouts {
 
   // Of the partition, or container, with this name. What the order itself says, `ordered`, counts
   // before any layout of the disk was told, or when it is just what the last answer has shown.
-  // Where nothing lies, if none has shown it.
+  // When no answer has shown the partition, this is a place where nothing can lie, and the order is
+  // refused.
   PartitionPlace PlaceOf(unsigned char disk, const std::string& name, PartitionPlace ordered) const;
 
   // Who is told with a failure may order the same again without another look: then what he has seen

@@ -48,7 +48,7 @@ TELEMFEAT::TELEMFEAT()
 
 TELEMFEAT::~TELEMFEAT() {
   if (engine_) engine_->Stop();
-  longCommands_.Close();
+  longCommandQueue_.Close();
 }
 
 void TELEMFEAT::InjectHOSTOPSObjToBL() {
@@ -86,7 +86,7 @@ int TELEMFEAT::Process(Command& command) {
     return 1;
   }
   if (!MayTakeLong(command)) return Feature::Process(command);
-  longCommands_.Start([this, command]() mutable { Feature::Process(command); });
+  longCommandQueue_.Start([this, command]() mutable { Feature::Process(command); });
   return 1;
 }
 

@@ -51,5 +51,5 @@ class TELEMFEAT : public Feature<TELEMFEAT, FITPresMsg> {
 
   DIMHolder holder_{*this};
   Owned<FIT> engine_ = HandedOut<FIT>(GetNewFIT);  // null: commands do nothing
-  JobQueue longCommands_{L"TELEMFEAT"};
+  JobQueue longCommandQueue_{L"TELEMFEAT"};
 };

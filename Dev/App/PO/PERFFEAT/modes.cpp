@@ -19,7 +19,7 @@ using PoModeState = POFeatMsg::PoModeState;
 enum DeviceType : uint32_t { kPlain = 0, kLowPowerDrive = 1, kAcceleratedDrive = 2 };
 
 // The attributes of a mode, as they travel. Those that a change leaves behind occur in answers to a
-// set alone.
+// set alone. The full power mode is on while the low power mode (LPM) is disabled.
 enum FullPower : uint32_t {
   kUnknownPower = 0,
   kAlwaysFull = 1,

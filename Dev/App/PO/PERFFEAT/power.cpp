@@ -1,4 +1,4 @@
-// Low power mode, and how much power a drive may draw. Both are the performance logic's work.
+// Low power mode (LPM), and how much power a drive may draw. Both are the performance logic's work.
 
 #include "Dev/App/PO/PERFFEAT/log.h"
 #include "Dev/App/PO/PERFFEAT/perf_feat.h"

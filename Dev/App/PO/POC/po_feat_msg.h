@@ -33,7 +33,8 @@ struct POFeatMsg {
     kScanFailed = 12,
   };
 
-  // The low power mode; 0: the drive doesn't say.
+  // The low power mode (LPM); 0: the drive doesn't say. Users know its opposite, the full power
+  // mode (FPM), which is off while this one is enabled.
   enum eLpmStatus : uint32_t { kLpmEnabled = 8, kLpmDisabled = 9, kLpmOtherFirmware = 10 };
 
   // The drive acceleration.

@@ -25,7 +25,7 @@ struct REVERTFEAT::Flow {
   const char *function, *title;  // in the log
   const char* stage;
   Answer::Answer failed;
-  Answer::Error noImage;  // for causes that have no number of their own
+  Answer::Error otherError;  // for causes that have no number of their own
   bool isForRecovery;
   // With the image, a drive that is there, and its manager.
   Answer (REVERTFEAT::*run)(const WholeDrive&, IPSSD&, const PRPresMsg& image);
@@ -85,7 +85,7 @@ FeatureAnswer REVERTFEAT::TakeImage(const PROrder& image) {
   if (flow.isForRecovery)
     images_[disk] = {image.imageDir, image.imagePath, image.zipPath, image.hash, image.key};
 
-  const Answer answer = AtBoundary(kModule, flow.function, Answer{flow.failed, flow.noImage},
+  const Answer answer = AtBoundary(kModule, flow.function, Answer{flow.failed, flow.otherError},
                                    [&] { return Run(flow, image); });
   TP_LOG_AS(flow.function, kModule, Info, flow.title << " Completed");
   if (image.result == PRPresMsg::kReady && images_.count(disk) == 0)
@@ -120,15 +120,15 @@ PRFeatMsg REVERTFEAT::Run(const Flow& flow, const PRPresMsg& image) {
       return flow.Fail(Answer::kNoNetwork,
                        "Failed to download the image because of network error ret: " + result);
     default:
-      return flow.Fail(flow.noImage, flow.title + (" Failed, ret: " + result));
+      return flow.Fail(flow.otherError, flow.title + (" Failed, ret: " + result));
   }
-  if (!drive) return flow.Fail(flow.noImage, "Failed to get required Disk Info object " + disk);
+  if (!drive) return flow.Fail(flow.otherError, "Failed to get required Disk Info object " + disk);
   return CarryOut(flow, *drive, image);
 }
 
 PRFeatMsg REVERTFEAT::CarryOut(const Flow& flow, const WholeDrive& drive, const PRPresMsg& image) {
   const auto manager = LoadRIRAManager(*host_, kModule);
-  if (!manager) return flow.Fail(flow.noImage, "Failed to load rira manager");
+  if (!manager) return flow.Fail(flow.otherError, "Failed to load rira manager");
 
   std::optional<UnmountedDisk> volumes;
   bool isGivenUp = IsGivenUp(*manager);
@@ -141,7 +141,7 @@ PRFeatMsg REVERTFEAT::CarryOut(const Flow& flow, const WholeDrive& drive, const 
     return flow.Fail(Answer::kUserCancelled, "The drive is no longer to be changed");
   }
   if (volumes && !CanBeReset(*volumes, *manager, drive.Index()))
-    return flow.Fail(flow.noImage, "The drive is in use");
+    return flow.Fail(flow.otherError, "The drive is in use");
   const Answer answer = (this->*flow.run)(drive, *manager, image);
   if (volumes && answer.answer != flow.failed) volumes->Forget();
   volumes.reset();  // those that are left are mounted again

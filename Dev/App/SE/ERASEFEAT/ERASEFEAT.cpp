@@ -89,9 +89,9 @@ FeatureAnswer ERASEFEAT::EraseRIRA(const SEPresMsg& request) {
 
   Outcome outcome = {SEFeatMsg::kNotErased, SEFeatMsg::kNoDetail};
   if (const auto drive = WholeDrive::At(*host_, request.diskIndex)) {
-    outcome = Erase(*logic, *drive, request.diskIndex);
+    outcome = Erase(*logic, *drive);
     if (outcome.type == SEFeatMsg::kErased) {
-      if (request.isReformatWanted) outcome = Reformat(*drive, request.diskIndex);
+      if (request.isReformatWanted) outcome = Reformat(*drive);
       UpdateRecord(*host_, *drive);
     }
   }
@@ -104,17 +104,16 @@ FeatureAnswer ERASEFEAT::EraseRIRA(const SEPresMsg& request) {
 
 // Whoever writes to a volume meanwhile would be told that his files are safe. All drives but the
 // USB-NVMe ones refuse anyway: their volumes stay.
-ERASEFEAT::Outcome ERASEFEAT::Erase(IERASELOGIC& logic, const WholeDrive& drive,
-                                    uint8_t diskIndex) {
+ERASEFEAT::Outcome ERASEFEAT::Erase(IERASELOGIC& logic, const WholeDrive& drive) {
   std::optional<UnmountedDisk> disk;
-  if (host_->GetDIM()->GetIntfTypeOfDev(diskIndex) == DIM_USB_NVME) {
+  if (host_->GetDIM()->GetIntfTypeOfDev(drive.Index()) == DIM_USB_NVME) {
     disk.emplace(*host_->GetDevIndexList(), drive.Index(), *host_->GetCPLManager());
     if (!*disk) {
       TP_LOG_AS(kCommand, kModule, Failure, "Erase RIRA failed, the disk could not be unmounted");
       return {SEFeatMsg::kNotErased, SEFeatMsg::kNoDetail};
     }
   }
-  const int result = logic.EraseRIRA(diskIndex);
+  const int result = logic.EraseRIRA(drive.Index());
   if (result != IERASELOGIC::kErased) {
     TP_LOG_AS(kCommand, kModule, Failure, "Erase RIRA failed, err code:" << result);
     return {SEFeatMsg::kNotErased,
@@ -126,13 +125,13 @@ ERASEFEAT::Outcome ERASEFEAT::Erase(IERASELOGIC& logic, const WholeDrive& drive,
 }
 
 // The drive leaves the bus first, so that the computer forgets what was on it.
-ERASEFEAT::Outcome ERASEFEAT::Reformat(const WholeDrive& drive, uint8_t diskIndex) {
+ERASEFEAT::Outcome ERASEFEAT::Reformat(const WholeDrive& drive) {
   auto failed = [](SEFeatMsg::Error error, const char* text) {
     TP_LOG_AS(kCommand, kModule, Failure, text);
     return Outcome{SEFeatMsg::kNotErased, error};
   };
   TP_LOG_AS(kCommand, kModule, Info, "Reformat start requested");
-  const Owned<IDIComm> record(host_->GetDIM()->GetNewDiskInfo_Common(diskIndex));
+  const Owned<IDIComm> record(host_->GetDIM()->GetNewDiskInfo_Common(drive.Index()));
   if (!record) return failed(SEFeatMsg::kNoDetail, "Failed to get required Disk Info object");
   const uint64_t capacity = record->GetCapacity();
 

@@ -31,8 +31,8 @@ class ERASEFEAT : public Feature<ERASEFEAT, SEPresMsg> {
     SEFeatMsg::Answer type;
     SEFeatMsg::Error error;
   };
-  Outcome Erase(IERASELOGIC& logic, const WholeDrive& drive, uint8_t diskIndex);
-  Outcome Reformat(const WholeDrive& drive, uint8_t diskIndex);
+  Outcome Erase(IERASELOGIC& logic, const WholeDrive& drive);
+  Outcome Reformat(const WholeDrive& drive);
 
   bool IsDiskIndex(const char* what, uint8_t diskIndex) const;
   void _UpdateSEProgress(uint8_t diskIndex, unsigned char progress);

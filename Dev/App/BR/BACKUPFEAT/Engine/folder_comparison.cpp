@@ -188,16 +188,17 @@ bool FolderComparison::HidesInItsPlace(const fs::path& counterpart) const {
 }
 
 void FolderComparison::Compare(Search& search, const fs::path& folder, const fs::path& counterpart,
-                               bool hasCounterpart, unsigned depth) {
+                               bool mayHaveCounterpart, unsigned depth) {
   if (search.ended || stop_) return;
   bool isThere = false;
   FolderContainer entries = Entries(tree_, folder, isThere);
   NoteUnreadable(entries.unreadable, counterpart);
   if (!isThere && entries.unreadable == 0) missesFolders_ = true;
   if (!isThere) return;
+  bool hasCounterpart = false;
   const FolderContainer others =
-      hasCounterpart ? Entries(Other(tree_), counterpart, hasCounterpart, entries.rights)
-                     : FolderContainer();
+      mayHaveCounterpart ? Entries(Other(tree_), counterpart, hasCounterpart, entries.rights)
+                         : FolderContainer();
   if (tree_ == Tree::kCopies) TakeNamesOfOriginals(entries, folder, others, counterpart);
 
   FolderChanges changes{folder, counterpart, {}, {}, false, inLocalTime_};
@@ -224,10 +225,10 @@ void FolderComparison::CompareFile(const std::string& name, const FolderContaine
 }
 
 void FolderComparison::Enter(Search& search, const fs::path& folder, const fs::path& counterpart,
-                             bool hasCounterpart, unsigned depth) {
+                             bool mayHaveCounterpart, unsigned depth) {
   if (IsExcluded(folder) || HidesInItsPlace(counterpart)) return;
   if (depth > kDeepest) return NoteUnreadable(1, counterpart);
-  search.pool.Enqueue([this, &search, folder, counterpart, hasCounterpart, depth] {
-    Compare(search, folder, counterpart, hasCounterpart, depth);
+  search.pool.Enqueue([this, &search, folder, counterpart, mayHaveCounterpart, depth] {
+    Compare(search, folder, counterpart, mayHaveCounterpart, depth);
   });
 }

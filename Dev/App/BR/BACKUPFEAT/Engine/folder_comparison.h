@@ -91,12 +91,13 @@ class FolderComparison {
 
  private:
   struct Search;
+  // `mayHaveCounterpart` is false when the folder above has none.
   void Compare(Search& search, const ghc::filesystem::path& folder,
-               const ghc::filesystem::path& counterpart, bool hasCounterpart, unsigned depth);
+               const ghc::filesystem::path& counterpart, bool mayHaveCounterpart, unsigned depth);
   void CompareFile(const std::string& name, const FolderContainer::File& file,
                    const FolderContainer& others, FolderChanges& changes) const;
   void Enter(Search& search, const ghc::filesystem::path& folder,
-             const ghc::filesystem::path& counterpart, bool hasCounterpart, unsigned depth);
+             const ghc::filesystem::path& counterpart, bool mayHaveCounterpart, unsigned depth);
   // `rights`: those of its counterpart.
   FolderContainer Entries(Tree tree, const ghc::filesystem::path& folder, bool& isThere,
                           mode_t rights = 0);

@@ -14,8 +14,8 @@
 void ScanFiles(const ICPLManager& platform, const ghc::filesystem::path& folder,
                BRFeatMsg::FILE_SIZE_INFO& sizes, const std::atomic<bool>& stop);
 
-// Adds the files of these kinds that a backup would copy now, since `copy` (volume_folders.h,
-// CopyOf) lacks them or has others. False: there are more than 300,000.
+// Of any folder: adds the files of these kinds that a backup would copy now, since `copy`
+// (volume_folders.h, CopyOf) lacks them or has others. False: there are more than 300,000.
 bool ScanFilesForHome(const ICPLManager& platform, const BackupTarget& target,
                       const PATH_INFO& folder, const ghc::filesystem::path& copy,
                       const std::vector<eMIME_TYPE>& types, BRFeatMsg::FILE_SIZE_INFO& sizes,
