@@ -302,6 +302,7 @@ void SetPlace(const mac::io_service_t& partition, CPLVolumeInfo& entry) {
 
 bool CPLDiskImplMac::GetDiskVolumeList(std::vector<CPLVolumeInfo>& volumes, int diskNumber,
                                        bool oneDisk, bool) {
+  if (oneDisk && diskNumber < 0) return true;  // no disk has no volumes
   // The list of all disks hangs as long as any of them is dying, or being changed.
   const std::string which = oneDisk ? DiskName(diskNumber) : "physical";
   const mac::Value disks = DiskUtilityList(__func__, L"physical disks", {"list", "-plist", which});

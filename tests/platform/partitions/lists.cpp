@@ -9,6 +9,7 @@
 
 using mac::control::TestMachine;
 using testing::ElementsAre;
+using testing::IsEmpty;
 using tp_strutils::WideToUTF8;
 
 namespace {
@@ -129,8 +130,7 @@ TEST(VolumeList, OfOneDiskShowsWhatCannotBeMounted) {
           "disk2s1 exfat Store, 805306368 of 1073741824, place 1 at 1048576 of disk2, internal",
           "disk2s4 EBD0A0A2-B9E5-4433-87C0-68B6B72699C7 Unmountable, place 4 at 1628438528 of "
           "disk2"));
-  std::vector<CPLVolumeInfo> none;
-  EXPECT_FALSE(DiskObject()->GetDiskVolumeList(none, -1, true, false)) << "no such disk";
+  EXPECT_THAT(Volumes(-1, true), IsEmpty());
 }
 
 TEST(VolumeList, KeepsTheUsersDataBesideAnUnreadableSystemVolume) {
