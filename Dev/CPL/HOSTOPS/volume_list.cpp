@@ -185,7 +185,10 @@ bool _FillLVGVolInfo(const std::string& container, CPLVolumeInfo& group,
         CPLVolumeInfo data;
         const bool filled = _FillOneDiskVolumeInfo(source, data, false);
         group.bsdName = filled ? data.bsdName : L"";
-        if (data.encryptionStatus == CPLVOL_LOCKED) group.encryptionStatus = CPLVOL_LOCKED;
+        if (data.encryptionStatus == CPLVOL_LOCKED) {
+          if (group.volumeName.empty()) group = data;  // the System volume isn't mounted either
+          group.encryptionStatus = CPLVOL_LOCKED;
+        }
       }
     }
   }

@@ -118,6 +118,8 @@ TEST(VolumeList, HoldsLockedVolumes) {
   Macctl("volume disk1s1 encrypted=1 locked=1");
   EXPECT_THAT(Volumes(0, true)[1], testing::HasSubstr("apfs Mac HD")) << "a volume group";
   EXPECT_THAT(Volumes(0, true)[1], testing::EndsWith(", locked"));
+  Macctl("describe disk1s5s1 DAVolumePath none");
+  EXPECT_THAT(Volumes(0, true)[1], testing::HasSubstr("disk1s1 apfs Mac HD - Data, "));
 }
 
 TEST(VolumeList, OfOneDiskShowsWhatCannotBeMounted) {
