@@ -185,7 +185,10 @@ bool _FillLVGVolInfo(const std::string& container, CPLVolumeInfo& group,
         CPLVolumeInfo data;
         const bool filled = _FillOneDiskVolumeInfo(source, data, false);
         group.bsdName = filled ? data.bsdName : L"";
-        if (data.encryptionStatus == CPLVOL_LOCKED) group.encryptionStatus = CPLVOL_LOCKED;
+        if (data.encryptionStatus == CPLVOL_LOCKED) {
+          if (group.volumeName.empty()) group = data;  // the System volume isn't mounted either
+          group.encryptionStatus = CPLVOL_LOCKED;
+        }
       }
     }
   }
@@ -302,6 +305,7 @@ void SetPlace(const mac::io_service_t& partition, CPLVolumeInfo& entry) {
 
 bool CPLDiskImplMac::GetDiskVolumeList(std::vector<CPLVolumeInfo>& volumes, int diskNumber,
                                        bool oneDisk, bool) {
+  if (oneDisk && diskNumber < 0) return true;  // no disk has no volumes
   // The list of all disks hangs as long as any of them is dying, or being changed.
   const std::string which = oneDisk ? DiskName(diskNumber) : "physical";
   const mac::Value disks = DiskUtilityList(__func__, L"physical disks", {"list", "-plist", which});

@@ -9,6 +9,7 @@
 
 using mac::control::TestMachine;
 using testing::ElementsAre;
+using testing::IsEmpty;
 using tp_strutils::WideToUTF8;
 
 namespace {
@@ -117,6 +118,8 @@ TEST(VolumeList, HoldsLockedVolumes) {
   Macctl("volume disk1s1 encrypted=1 locked=1");
   EXPECT_THAT(Volumes(0, true)[1], testing::HasSubstr("apfs Mac HD")) << "a volume group";
   EXPECT_THAT(Volumes(0, true)[1], testing::EndsWith(", locked"));
+  Macctl("describe disk1s5s1 DAVolumePath none");
+  EXPECT_THAT(Volumes(0, true)[1], testing::HasSubstr("disk1s1 apfs Mac HD - Data, "));
 }
 
 TEST(VolumeList, OfOneDiskShowsWhatCannotBeMounted) {
@@ -129,8 +132,7 @@ TEST(VolumeList, OfOneDiskShowsWhatCannotBeMounted) {
           "disk2s1 exfat Store, 805306368 of 1073741824, place 1 at 1048576 of disk2, internal",
           "disk2s4 EBD0A0A2-B9E5-4433-87C0-68B6B72699C7 Unmountable, place 4 at 1628438528 of "
           "disk2"));
-  std::vector<CPLVolumeInfo> none;
-  EXPECT_FALSE(DiskObject()->GetDiskVolumeList(none, -1, true, false)) << "no such disk";
+  EXPECT_THAT(Volumes(-1, true), IsEmpty());
 }
 
 TEST(VolumeList, KeepsTheUsersDataBesideAnUnreadableSystemVolume) {
