@@ -18,9 +18,11 @@ std::optional<unsigned char> WholeDrive::DiskNumber() const {
 }
 
 // The two claims are never held together.
-void UpdateRecord(IFeatCommonObjs& host, const WholeDrive& drive) {
+bool UpdateRecord(IFeatCommonObjs& host, uint8_t diskIndex) {
   const IDIM& drives = *host.GetDIM();
   AllDrivesClaim(drives)->UpdateVolumeAndPartitionInfo();
-  const DriveClaim claim(drives, drive.Index());
-  if (claim && drive.DiskNumber()) claim->UpdateOneDiskInfo();
+  const DriveClaim claim(drives, diskIndex);
+  if (!claim) return false;
+  if (DiskNumberOf(*host.GetDevIndexList(), diskIndex)) claim->UpdateOneDiskInfo();
+  return true;
 }

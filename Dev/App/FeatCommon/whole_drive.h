@@ -37,4 +37,5 @@ class WholeDrive {
 };
 
 // Other features see in the drive's record what it holds now. Waits for all who have claimed one.
-void UpdateRecord(IFeatCommonObjs& host, const WholeDrive& drive);
+// False: this one can't be claimed.
+bool UpdateRecord(IFeatCommonObjs& host, uint8_t diskIndex);

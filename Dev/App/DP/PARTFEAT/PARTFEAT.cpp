@@ -2,7 +2,6 @@
 
 #include "Dev/App/DP/PARTFEAT/part_feat.h"
 #include "Dev/App/FeatCommon/whole_drive.h"
-#include "Dev/BL/DRIVEINFO/claims.h"
 #include "Dev/Foun/export.h"
 #include "Dev/Foun/registry_walk.h"
 #include "Dev/Foun/vital_disks.h"
@@ -133,7 +132,10 @@ FeatureAnswer PARTFEAT::ChangeDisk(const DPPresMsg& request) {
     // Who wanted the whole disk emptied means nothing that was there.
     const bool isNew = answer.error == ePARTLOGIC_OK || request.cmdType == DPPresMsg::kInitialize;
     told_.Remember(layout, disk, !isNew);
-    RefreshRecords(request.diskIndex);
+    if (!UpdateRecord(*host_, request.diskIndex)) {
+      TP_LOG_AS("GetDiskPartitionInformation", kModule, Failure,
+                "Failed to claim disk[" << unsigned{request.diskIndex} << "]");
+    }
   }
   return answer.ToStr();
 }
@@ -180,16 +182,4 @@ DISK_INFO PARTFEAT::GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresM
   disk.partitions = LayoutOf(info, logic, {request.shrinkNumber, request.shrinkStore});
   disk.partitionCount = static_cast<uint8_t>(disk.partitions.size());
   return info;
-}
-
-// The two claims are never held together.
-void PARTFEAT::RefreshRecords(uint8_t diskIndex) const {
-  const IDIM& drives = *host_->GetDIM();
-  AllDrivesClaim(drives)->UpdateVolumeAndPartitionInfo();
-  if (const DriveClaim drive(drives, diskIndex); drive) {
-    drive->UpdateOneDiskInfo();
-  } else {
-    TP_LOG_AS("GetDiskPartitionInformation", kModule, Failure,
-              "Failed to claim disk[" << unsigned{diskIndex} << "]");
-  }
 }

@@ -35,7 +35,6 @@ class PARTFEAT : public Feature<PARTFEAT, DPPresMsg> {
   // What is listed. Without partitions when there is nothing to list.
   DISK_INFO GetDiskPartitionInformation(IPARTLOGIC& logic, const DPPresMsg& request,
                                         DPFeatMsg::Disk& disk) const;
-  void RefreshRecords(uint8_t diskIndex) const;
 
   Loaded<IPARTLOGIC> NewLogic() const;  // for one command; empty: logged
 

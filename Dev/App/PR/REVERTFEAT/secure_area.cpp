@@ -145,7 +145,7 @@ PRFeatMsg REVERTFEAT::CarryOut(const Flow& flow, const WholeDrive& drive, const 
   const Answer answer = (this->*flow.run)(drive, *manager, image);
   if (volumes && answer.answer != flow.failed) volumes->Forget();
   volumes.reset();  // those that are left are mounted again
-  UpdateRecord(*host_, drive);
+  UpdateRecord(*host_, drive.Index());
   return answer;
 }
 

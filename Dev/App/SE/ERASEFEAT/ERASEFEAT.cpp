@@ -92,7 +92,7 @@ FeatureAnswer ERASEFEAT::EraseRIRA(const SEPresMsg& request) {
     outcome = Erase(*logic, *drive);
     if (outcome.type == SEFeatMsg::kErased) {
       if (request.isReformatWanted) outcome = Reformat(*drive);
-      UpdateRecord(*host_, *drive);
+      UpdateRecord(*host_, request.diskIndex);
     }
   }
   SEFeatMsg answer;
