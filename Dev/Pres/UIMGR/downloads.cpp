@@ -10,19 +10,14 @@ Downloads::Scope::Scope(Downloads& downloads, std::shared_ptr<IVM> versions, Giv
 
 Downloads::Scope::~Scope() {
   const auto [versions, download] = *entry_;
-  {
-    std::lock_guard lock(downloads_.mutex_);
-    downloads_.running_.erase(entry_);
-  }
+  // Until the end, or a stop that is just given would be for the next one.
+  std::lock_guard lock(downloads_.mutex_);
+  downloads_.running_.erase(entry_);
   if (versions) versions->SetDownloadRetryFlag(true, download);
 }
 
 void Downloads::GiveUp(GivenUp download) {
-  std::list<Running> running;
-  {
-    std::lock_guard lock(mutex_);
-    running = running_;
-  }
-  for (const auto& [versions, which] : running)
+  std::lock_guard lock(mutex_);
+  for (const auto& [versions, which] : running_)
     if (versions && which == download) versions->SetDownloadRetryFlag(false, download);
 }

@@ -41,8 +41,7 @@ void Stops::OnUILeft() {
   if (manager_.state.exitPrepared) return;
   StopAllLongRunning();
   ClearUIBlockingOperation();
-  manager_.state.talveronUpdateCancelled = true;  // the stop may be for a reset
-  StopFilefetcherIfRunning();
+  StopDownloads(true);
 }
 
 void Stops::OnShutdown() {
@@ -71,22 +70,28 @@ void Stops::CancelRevert() {
   manager_.SendP2FMessage(product::FeatureId("PR"), "{\"PR_CMD_TYPE\":6}\n");
 }
 
-void Stops::StopFilefetcherIfRunning() {
+void Stops::StopFilefetcherIfRunning() { StopDownloads(manager_.state.exitPrepared); }
+
+// A user means the one that he sees: that of a reset, if there is one.
+void Stops::StopDownloads(bool all) {
   UIMgrState& state = manager_.state;
   const PsidRevert reverting = state.psidRevertState;
   TP_LOG(L"UIMGR", Info, L"Sarea download status: " << static_cast<int>(reverting));
   const bool isDownloading = reverting == PsidRevert::kDownloading;
   const bool isForRevert = isDownloading || reverting == PsidRevert::kPreparing;
+  const bool isForInstaller = all || !isForRevert;
   // A download that has made no progress yet is one, too.
   const bool isInstaller =
-      !isForRevert && (state.talveronUpdateState.exchange(0) == 1 || state.talveronUpdateStatus);
-  (isForRevert ? state.psidRevertCancelled : state.talveronUpdateCancelled) = true;
+      isForInstaller && (state.talveronUpdateState.exchange(0) == 1 || state.talveronUpdateStatus);
+  if (isForRevert) state.psidRevertCancelled = true;
+  if (isForInstaller) state.talveronUpdateCancelled = true;
   CancelRevert();
   if (isDownloading) state.psidRevertState = PsidRevert::kNone;
   if (!isDownloading && !isInstaller) return;  // nothing is downloaded
   const auto system = PlatformObject<ICPLSystem>(
       state.hostOps, __func__, L"CPL Manager failed to create ICPLSystem instance");
   if (!system) return;
-  manager_.updates.downloads().GiveUp(isDownloading ? kImageDownload : kInstallerDownload);
+  if (isDownloading) manager_.updates.downloads().GiveUp(kImageDownload);
+  if (isInstaller) manager_.updates.downloads().GiveUp(kInstallerDownload);
   system->ForceKillFilefetcher();
 }

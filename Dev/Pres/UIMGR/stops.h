@@ -32,6 +32,7 @@ class Stops {
   void CancelRevert();
   bool IsScanning() const;
   void StopAllLongRunning();
+  void StopDownloads(bool all);
 
   UIMgr& manager_;
 };

@@ -99,6 +99,27 @@ TEST_F(Stopping, OnlyWhatDownloadsIsStopped) {
   }
 }
 
+// Else the service would wait for an installer that nobody wants any more, and updates and scans
+// would, too.
+TEST_F(Stopping, WithoutAnInterfaceNothingIsDownloaded) {
+  UIMgrState& state = at.manager->state;
+  Downloads& downloads = at.manager->updates.downloads();
+  const Downloads::Scope image(downloads, state.verMgr.get(), kImageDownload),
+      installer(downloads, state.verMgr.get(), kInstallerDownload);
+  const auto left = [&] { at.manager->OnUILeft(); };
+  const auto end = [&] {
+    EXPECT_TRUE(at.manager->PrepareExit(false));
+    at.manager->StopFilefetcherIfRunning();
+  };
+  for (const std::function<void()>& stop : {std::function<void()>(left), {end}}) {
+    state.psidRevertState = PsidRevert::kDownloading;
+    state.talveronUpdateState = 1;
+    at.server.givenUp.clear();
+    stop();
+    EXPECT_THAT(at.server.givenUp, ElementsAre(kImageDownload, kInstallerDownload));
+  }
+}
+
 TEST_F(Stopping, TheHistoryGoesWhileItsMonitorRests) {
   const auto history = ProductFile("Hist.dat");
   const char* const reported[] = {"FITTemp", "FITPerf", "smartData"};

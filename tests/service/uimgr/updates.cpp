@@ -111,6 +111,25 @@ TEST(Updates, AStopReachesTheVersionManagerThatDownloads) {
   EXPECT_THAT(at.server.retryFlags, ElementsAre(false, true));
 }
 
+TEST(Updates, AStopAtTheEndOfADownloadIsNotForTheNextOne) {
+  struct Server : PlayedServer {
+    void SetDownloadRetryFlag(bool retry, GivenUp download) override {
+      if (!retry) {
+        end = std::async(std::launch::async, [this] { scope.reset(); });
+        end.wait_for(std::chrono::milliseconds(100));
+      }
+      PlayedServer::SetDownloadRetryFlag(retry, download);
+    }
+    std::optional<Downloads::Scope> scope;
+    std::future<void> end;
+  } server;
+  Downloads downloads;
+  server.scope.emplace(downloads, std::shared_ptr<IVM>(&server, [](IVM*) {}), kImageDownload);
+  downloads.GiveUp(kImageDownload);
+  server.end.wait();
+  EXPECT_THAT(server.retryFlags, ElementsAre(false, true));
+}
+
 TEST(Updates, AnEndedOneDownloadsNoLonger) {
   Neighbourhood at;
   std::promise<void> ended;

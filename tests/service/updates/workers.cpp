@@ -85,6 +85,29 @@ TEST(Application, IsNotInstalledOnceItIsCancelled) {
   EXPECT_EQ(update(), "1") << "it is wanted again";
 }
 
+// The server may take ten seconds to say how large the installer is, and its download less.
+TEST(Application, CanBeCancelledUntilItsProgressIsTold) {
+  Workshop at;
+  Fault({"url", "length=1000"});
+  const auto folder =
+      Host::MakeNativePath(Host::GetCommonAppStorageDir() + L"/Orvenda/Orvenda Talveron/Site Link");
+  ghc::filesystem::create_directories(folder);
+  std::ofstream(folder / u8"T\u00E4lveron.zip") << "x";
+  std::promise<void> asked;
+  at.heard.onStage = [&](const std::string& stage) {
+    if (stage[0] != '1') return;
+    asked.set_value();
+    while (at.manager->state.talveronUpdateStatus) std::this_thread::yield();
+    at.manager->StopFilefetcherIfRunning();
+  };
+  at.server.fetch = [&] {
+    asked.get_future().wait();
+    return true;
+  };
+  at.manager->UpdateTalveron();
+  EXPECT_EQ(at.heard.Result(), "8");
+}
+
 TEST(Module, IsLoadedAgainWhateverHappens) {
   Workshop at;
   at.Add({{"DIS", "2.0"}});

@@ -84,12 +84,9 @@ class DownloadProgress {
   std::thread thread_;
 };
 
-// A cancel may come before it begins, or when nothing is left to be stopped.
 bool Download(const UpdateRun& run) {
-  const std::atomic<bool>& isCancelled = run.state.talveronUpdateCancelled;
-  if (isCancelled) return false;
   const DownloadProgress progress(run);
-  return run.versions->DownloadTalveronFromServer() == 1 && !isCancelled;
+  return run.versions->DownloadTalveronFromServer() == 1;
 }
 
 unsigned Install(const char* function, const UpdateRun& run) {
@@ -97,7 +94,10 @@ unsigned Install(const char* function, const UpdateRun& run) {
     TP_LOG_AS(function, L"UIMGR", Failure, text);
     return kFailed;
   };
-  if (!Download(run)) return failure("Talveron Update failed, result code: 8");
+  // A cancel may come before the download begins, or when nothing is left to be stopped.
+  const std::atomic<bool>& isCancelled = run.state.talveronUpdateCancelled;
+  if (isCancelled || !Download(run) || isCancelled)
+    return failure("Talveron Update failed, result code: 8");
   Report(run.state, "TalveronUpdateOpr_Stage_2_Confirming_Download", 99);
   if (run.versions->TalveronValidateHash() != 1) return failure("Talveron Update failed");
   if (run.versions->TalveronUnZip() != 1) return failure("Talveron unzip failed");
