@@ -119,10 +119,10 @@ bool BACKUPFEAT::AddsToSchedule(ICPLDisk& disk, const std::string& serialNumber,
   Pref known;
   prefs_.GetBackupPref(serialNumber, order.backupInfo.targetVolInfo.volGuid, known);
   Choice &chosen = known.backupInfo.backupFolderInfo, &ordered = order.backupInfo.backupFolderInfo;
-  if (chosen.srcFolderList.empty()) {
+  if (chosen.srcFolderList.empty()) {  // he sees nothing of what another volume gets
     const std::vector<Pref> others = ChosenVolumes(disk, serialNumber);
-    if (others.size() > 1) return false;
-    if (!others.empty()) known = others.front();
+    return others.empty() || (others.size() == 1 &&
+                              HasAll(disk, ordered, others.front().backupInfo.backupFolderInfo));
   }
   UpdateSourceVolumeGUID(disk, chosen);
   const std::vector<PATH_INFO> unseen = FollowVolumes(disk, chosen.srcFolderList);

@@ -170,9 +170,11 @@ TEST_F(BackupSettings, BackupByHandAddsToTheWeeklyOnesAndTakesNothingFromThem) {
     automatic["BR_DISK_INDEX"] = NumberOf("sata");
     Send(6, automatic);
     EXPECT_EQ(Says(7)["ERR_TYPE"], 0);
-    std::set<std::string> copied;
-    for (const auto& copy : fs::recursive_directory_iterator(MountPoint("Store"))) {
-      if (copy.path().filename() == file) copied.insert(copy.path().parent_path().filename());
+    std::multiset<std::string> copied;
+    for (const char* volume : {"Store", "Photos"}) {
+      for (const auto& copy : fs::recursive_directory_iterator(MountPoint(volume))) {
+        if (copy.path().filename() == file) copied.insert(copy.path().parent_path().filename());
+      }
     }
     return copied;
   };
@@ -185,14 +187,15 @@ TEST_F(BackupSettings, BackupByHandAddsToTheWeeklyOnesAndTakesNothingFromThem) {
   control::AdvanceClock(kWeek - hours(25));
   EXPECT_EQ(Scheduled(), "1");
   control::AdvanceClock(hours(1));
-  EXPECT_EQ(copiedWhenDue(1), (std::set<std::string>{"pictures"}));
+  EXPECT_EQ(copiedWhenDue(1), (std::multiset<std::string>{"pictures"}));
 
   backUp("Store", {folder, letters});
   Diskutil({"unmount", Volume("Notes").path});
+  backUp("Photos", {folder});
   backUp("Store", {folder, taxes});
   Diskutil({"mount", Volume("Notes").path});
   control::AdvanceClock(kWeek);
-  EXPECT_EQ(copiedWhenDue(2), (std::set<std::string>{"pictures", "taxes", "letters"}));
+  EXPECT_EQ(copiedWhenDue(2), (std::multiset<std::string>{"pictures", "taxes", "letters"}));
 }
 
 TEST_F(BackupSettings, OrderedBackupIsDueOnceItsRunHasMadeNone) {
