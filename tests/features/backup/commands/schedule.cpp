@@ -150,7 +150,8 @@ TEST_F(BackupSettings, BackupByHandNeitherEndsNorBeginsAutomaticOnes) {
 }
 
 TEST_F(BackupSettings, BackupByHandAddsToTheWeeklyOnesAndTakesNothingFromThem) {
-  const fs::path taxes = MountPoint("Work") / "taxes", letters = MountPoint("Notes") / "letters";
+  const fs::path home = UserDataFolder(), taxes = home / "taxes", renamed = home / "taxes 2026";
+  const fs::path letters = MountPoint("Notes") / "letters";
   for (const fs::path& each : {folder, taxes, letters}) Write(each / "first", "text");
   ASSERT_EQ(Apply(BACKUP_METHOD_AUTO, BACKUP_FREQUENCY_WEEKLY), 0);
   const auto backUp = [&](const char* volume, const std::vector<fs::path>& folders) {
@@ -162,7 +163,7 @@ TEST_F(BackupSettings, BackupByHandAddsToTheWeeklyOnesAndTakesNothingFromThem) {
   // The folders of which the automatic backup has new files.
   const auto copiedWhenDue = [&](int week) {
     const std::string file = std::to_string(week);
-    for (const fs::path& each : {folder, taxes, letters}) {
+    for (const fs::path& each : {folder, taxes, renamed, letters}) {
       if (fs::exists(each)) Write(each / file, "text");
     }
     EXPECT_EQ(TellsService("autoBackupDue")["result"][0], SerialOf("sata"));
@@ -189,13 +190,14 @@ TEST_F(BackupSettings, BackupByHandAddsToTheWeeklyOnesAndTakesNothingFromThem) {
   control::AdvanceClock(hours(1));
   EXPECT_EQ(copiedWhenDue(1), (std::multiset<std::string>{"pictures"}));
 
-  backUp("Store", {folder, letters});
+  backUp("Store", {folder, taxes, letters});
   Diskutil({"unmount", Volume("Notes").path});
+  fs::rename(taxes, renamed);
   backUp("Photos", {folder});
-  backUp("Store", {folder, taxes});
+  backUp("Store", {folder, renamed});
   Diskutil({"mount", Volume("Notes").path});
   control::AdvanceClock(kWeek);
-  EXPECT_EQ(copiedWhenDue(2), (std::multiset<std::string>{"pictures", "taxes", "letters"}));
+  EXPECT_EQ(copiedWhenDue(2), (std::multiset<std::string>{"pictures", "taxes 2026", "letters"}));
 }
 
 TEST_F(BackupSettings, OrderedBackupIsDueOnceItsRunHasMadeNone) {
