@@ -15,7 +15,10 @@ bool HasFolder(ICPLDisk& disk, const Choice& choice, const PATH_INFO& inner) {
                      [&](const PATH_INFO& folder) { return Covers(disk, folder, inner); });
 }
 
-bool HasAll(ICPLDisk& disk, const Choice& choice, const Choice& other) {
+// An order may tell the UUID of the chosen volume, or that of the one in its place.
+bool HasAll(ICPLDisk& disk, Choice choice, Choice other) {
+  TakeVolumesInPlace(disk, choice.srcFolderList);
+  TakeVolumesInPlace(disk, other.srcFolderList);
   const auto hasFolder = [&](const PATH_INFO& folder) { return HasFolder(disk, choice, folder); };
   const auto hasType = [&](eMIME_TYPE type) {
     const std::vector<eMIME_TYPE>& types = choice.mimeTypes;

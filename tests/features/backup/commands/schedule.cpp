@@ -259,4 +259,10 @@ TEST_F(BackupSettings, ChosenVolumeStaysChosenWhenAnotherIsInItsPlace) {
   const Json::Value& chosen = answer["BACKUP_PREF"]["BACKUP_INFO"]["BACKUP_FOLDER_INFO"];
   EXPECT_EQ(chosen["SRC_FOLDER_LIST"][0]["VOL_GUID"], work.volGuid);
   EXPECT_EQ(answer["FOLDER_INFO_FOR_HOME"][0]["FILE_SIZE_INFO"]["TOTAL_FOLDER_SIZE"], 4);
+
+  control::AdvanceClock(kWeek);
+  TellsService("autoBackupDue");
+  Send(4, Chosen("sata", Volume("Store"), {{folder, "", ""}}));
+  EXPECT_EQ(Says(5)["ERR_TYPE"], 0);
+  EXPECT_EQ(Scheduled(), "1") << "it has what the automatic one would copy now";
 }
