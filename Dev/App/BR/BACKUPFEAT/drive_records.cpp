@@ -94,7 +94,8 @@ std::optional<unsigned> BACKUPFEAT::DriveNumber(unsigned diskIndex) {
 bool BACKUPFEAT::HasVolume(unsigned diskIndex, const std::string& device) {
   const std::optional<unsigned> number = DriveNumber(diskIndex);
   unsigned whole = 0;  // of "disk5s1" it is disk5
-  if (!number || std::sscanf(device.c_str(), "disk%u", &whole) != 1) return false;
+  const bool isThere = std::sscanf(device.c_str(), "disk%u", &whole) == 1 && DiskNamed(device);
+  if (!number || !isThere) return false;
   const mac::io_service_t drive = DiskNamed(DiskName(*number));
   mac::io_iterator_t disks;
   mac::IOServiceGetMatchingServices(mac::IOBSDNameMatching(DiskName(whole)), disks);

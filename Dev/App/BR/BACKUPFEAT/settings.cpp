@@ -15,7 +15,10 @@ bool HasFolder(ICPLDisk& disk, const Choice& choice, const PATH_INFO& inner) {
                      [&](const PATH_INFO& folder) { return Covers(disk, folder, inner); });
 }
 
-bool HasAll(ICPLDisk& disk, const Choice& choice, const Choice& other) {
+// An order may tell the UUID of the chosen volume, or that of the one in its place.
+bool HasAll(ICPLDisk& disk, Choice choice, Choice other) {
+  TakeVolumesInPlace(disk, choice.srcFolderList);
+  TakeVolumesInPlace(disk, other.srcFolderList);
   const auto hasFolder = [&](const PATH_INFO& folder) { return HasFolder(disk, choice, folder); };
   const auto hasType = [&](eMIME_TYPE type) {
     const std::vector<eMIME_TYPE>& types = choice.mimeTypes;
@@ -119,10 +122,10 @@ bool BACKUPFEAT::AddsToSchedule(ICPLDisk& disk, const std::string& serialNumber,
   Pref known;
   prefs_.GetBackupPref(serialNumber, order.backupInfo.targetVolInfo.volGuid, known);
   Choice &chosen = known.backupInfo.backupFolderInfo, &ordered = order.backupInfo.backupFolderInfo;
-  if (chosen.srcFolderList.empty()) {
+  if (chosen.srcFolderList.empty()) {  // he sees nothing of what another volume gets
     const std::vector<Pref> others = ChosenVolumes(disk, serialNumber);
-    if (others.size() > 1) return false;
-    if (!others.empty()) known = others.front();
+    return others.empty() || (others.size() == 1 &&
+                              HasAll(disk, ordered, others.front().backupInfo.backupFolderInfo));
   }
   UpdateSourceVolumeGUID(disk, chosen);
   const std::vector<PATH_INFO> unseen = FollowVolumes(disk, chosen.srcFolderList);

@@ -95,8 +95,11 @@ TEST_F(BackupFeature, AVolumeIsFoundByWhicheverOfItsNamesIsStillOfTheOrderedDriv
       const Json::Value chosen = Says(1)["BACKUP_PREF"]["BACKUP_INFO"];
       EXPECT_EQ(chosen["TARGET_VOL_INFO"]["VOL_GUID"], store.volGuid) << command << target.path;
     }
-    Send(command, Chosen("sata", work, folders));
-    EXPECT_EQ(Says(answer)["ERR_TYPE"], 2) << command;
+    // The second one is that of a partition that has gone.
+    for (const PATH_INFO& target : {work, PATH_INFO{store.path + "9", "", ""}}) {
+      Send(command, Chosen("sata", target, folders));
+      EXPECT_EQ(Says(answer)["ERR_TYPE"], 2) << command << target.path;
+    }
   }
 
   Json::Value restore;

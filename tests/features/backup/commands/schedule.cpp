@@ -150,7 +150,8 @@ TEST_F(BackupSettings, BackupByHandNeitherEndsNorBeginsAutomaticOnes) {
 }
 
 TEST_F(BackupSettings, BackupByHandAddsToTheWeeklyOnesAndTakesNothingFromThem) {
-  const fs::path taxes = MountPoint("Work") / "taxes", letters = MountPoint("Notes") / "letters";
+  const fs::path home = UserDataFolder(), taxes = home / "taxes", renamed = home / "taxes 2026";
+  const fs::path letters = MountPoint("Notes") / "letters";
   for (const fs::path& each : {folder, taxes, letters}) Write(each / "first", "text");
   ASSERT_EQ(Apply(BACKUP_METHOD_AUTO, BACKUP_FREQUENCY_WEEKLY), 0);
   const auto backUp = [&](const char* volume, const std::vector<fs::path>& folders) {
@@ -162,7 +163,7 @@ TEST_F(BackupSettings, BackupByHandAddsToTheWeeklyOnesAndTakesNothingFromThem) {
   // The folders of which the automatic backup has new files.
   const auto copiedWhenDue = [&](int week) {
     const std::string file = std::to_string(week);
-    for (const fs::path& each : {folder, taxes, letters}) {
+    for (const fs::path& each : {folder, taxes, renamed, letters}) {
       if (fs::exists(each)) Write(each / file, "text");
     }
     EXPECT_EQ(TellsService("autoBackupDue")["result"][0], SerialOf("sata"));
@@ -170,9 +171,11 @@ TEST_F(BackupSettings, BackupByHandAddsToTheWeeklyOnesAndTakesNothingFromThem) {
     automatic["BR_DISK_INDEX"] = NumberOf("sata");
     Send(6, automatic);
     EXPECT_EQ(Says(7)["ERR_TYPE"], 0);
-    std::set<std::string> copied;
-    for (const auto& copy : fs::recursive_directory_iterator(MountPoint("Store"))) {
-      if (copy.path().filename() == file) copied.insert(copy.path().parent_path().filename());
+    std::multiset<std::string> copied;
+    for (const char* volume : {"Store", "Photos"}) {
+      for (const auto& copy : fs::recursive_directory_iterator(MountPoint(volume))) {
+        if (copy.path().filename() == file) copied.insert(copy.path().parent_path().filename());
+      }
     }
     return copied;
   };
@@ -185,14 +188,16 @@ TEST_F(BackupSettings, BackupByHandAddsToTheWeeklyOnesAndTakesNothingFromThem) {
   control::AdvanceClock(kWeek - hours(25));
   EXPECT_EQ(Scheduled(), "1");
   control::AdvanceClock(hours(1));
-  EXPECT_EQ(copiedWhenDue(1), (std::set<std::string>{"pictures"}));
+  EXPECT_EQ(copiedWhenDue(1), (std::multiset<std::string>{"pictures"}));
 
-  backUp("Store", {folder, letters});
+  backUp("Store", {folder, taxes, letters});
   Diskutil({"unmount", Volume("Notes").path});
-  backUp("Store", {folder, taxes});
+  fs::rename(taxes, renamed);
+  backUp("Photos", {folder});
+  backUp("Store", {folder, renamed});
   Diskutil({"mount", Volume("Notes").path});
   control::AdvanceClock(kWeek);
-  EXPECT_EQ(copiedWhenDue(2), (std::set<std::string>{"pictures", "taxes", "letters"}));
+  EXPECT_EQ(copiedWhenDue(2), (std::multiset<std::string>{"pictures", "taxes 2026", "letters"}));
 }
 
 TEST_F(BackupSettings, OrderedBackupIsDueOnceItsRunHasMadeNone) {
@@ -254,4 +259,10 @@ TEST_F(BackupSettings, ChosenVolumeStaysChosenWhenAnotherIsInItsPlace) {
   const Json::Value& chosen = answer["BACKUP_PREF"]["BACKUP_INFO"]["BACKUP_FOLDER_INFO"];
   EXPECT_EQ(chosen["SRC_FOLDER_LIST"][0]["VOL_GUID"], work.volGuid);
   EXPECT_EQ(answer["FOLDER_INFO_FOR_HOME"][0]["FILE_SIZE_INFO"]["TOTAL_FOLDER_SIZE"], 4);
+
+  control::AdvanceClock(kWeek);
+  TellsService("autoBackupDue");
+  Send(4, Chosen("sata", Volume("Store"), {{folder, "", ""}}));
+  EXPECT_EQ(Says(5)["ERR_TYPE"], 0);
+  EXPECT_EQ(Scheduled(), "1") << "it has what the automatic one would copy now";
 }
