@@ -72,13 +72,14 @@ TEST_F(NewDisk, KeepsAllOnOfferAfterItsFirstBackup) {
   ExpectAllBack();
 }
 
-// A program has made an empty document in its old place, say.
+// A program has made an empty document in its old place, say. The old disk may go on as an external
+// one, until it is erased.
 TEST_F(NewDisk, KeepsWhatOnlyTheOldOneHadWhenItIsReplaced) {
   const fs::path letter = files_[0], picture = files_[1], root = Root(store_);
   fs::remove(root / "TalBRDB");
   const auto disk = Make<ICPLDisk>(feature.Platform());
   for (const fs::path& file : files_) {
-    BRDBMgr(*disk, root / "TalBRDB").AddOrUpdateRecords({{"", file, "the old one", false, {}}});
+    BRDBMgr(*disk, root / "TalBRDB").AddOrUpdateRecords({{"", file, card_.uuid, false, {}}});
   }
   const auto backUp = [&](const fs::path& file, const char* text) {
     if (text != nullptr) Write(file, text);

@@ -27,7 +27,7 @@ class FileSelection {
   void Apply(FolderChanges& changes, const std::string& volumeGuid);
 
   // Copies of all start-up disks lie in the same place. Those whose records are all of others than
-  // these `volumes` come from a disk that has died: they move aside when they are replaced.
+  // these `volumes` come from a former one: they move aside when they are replaced.
   void KeepLostCopies(FolderChanges& changes, const std::set<std::string>& volumes);
 
  private:

@@ -169,16 +169,19 @@ void VolumeBackup::EnterInRestoreList() {
   const BRPrefMgr preferences;
   const std::string& volume = target_.volumeGuid;
   std::vector<PATH_INFO> folders;
+  const auto noteStartUpDisk = [&](const PATH_INFO& folder) {
+    if (!IsOnOwnVolume(folder.path)) startUpDisks_.insert(folder.volGuid);
+  };
   for (const Source& source : sources_) {
     folders.push_back(source.folder);
-    knownVolumes_.insert(source.folder.volGuid);
+    noteStartUpDisk(source.folder);
   }
   const bool isStored = preferences.AddToRestoreList(serialNumber_, volume, folders);
   if (!isStored) progress_.FileLeftOut();
 
   for (const auto& entry : preferences.GetRestoreListForCurrentVolume(serialNumber_, volume)) {
     const PATH_INFO& listed = entry.srcPathInfo;
-    knownVolumes_.insert(listed.volGuid);
+    noteStartUpDisk(listed);
     const bool isInside = std::any_of(folders.begin(), folders.end(), [&](const PATH_INFO& folder) {
       return folder.path != listed.path && Covers(*disk_, folder, listed);
     });
@@ -202,7 +205,7 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
   const fs::path copy = GetBackupDestPath(source.folder.path, target_.root);
   comparison.CompareFolder(source.folder.path, copy, [&](FolderChanges&& changes) {
     selection.Apply(changes, source.folder.volGuid);
-    if (mayReplaceLost) selection.KeepLostCopies(changes, knownVolumes_);
+    if (mayReplaceLost) selection.KeepLostCopies(changes, startUpDisks_);
     std::vector<FolderChanges::File>& files = changes.files;
     files.erase(std::remove_if(files.begin(), files.end(),
                                [&](const FolderChanges::File& file) {

@@ -60,7 +60,7 @@ class VolumeBackup {
   std::deque<Source> sources_;
   std::vector<eMIME_TYPE> types_;
   std::set<ghc::filesystem::path> leftOut_;  // this run tries them once
-  std::set<std::string> knownVolumes_;       // whose folders can be restored
+  std::set<std::string> startUpDisks_;       // whose folders can be restored as such
   bool hasLockedSource_ = false, hasUnknownCopies_ = false;
   std::atomic<bool> hasReplaced_{false};
 };
