@@ -94,6 +94,12 @@ int Cancel(const char* operation, Drive& drive) {
   return result;
 }
 
+// A slot without a name is free.
+bool SetName(const char* operation, Drive& drive, unsigned slot, const std::string& name) {
+  return Done(operation, "Failed to set fingerprint name",
+              [&] { return drive->SetFingerprintInfo(slot, name); });
+}
+
 // Does what is left to do on the drive, and answers how the enrolment has ended. A finger doesn't
 // stay when its slot can't be marked as used: no list would show it.
 IPSSD::eFpState EndEnrolment(const char* operation, Drive& drive, Reader::eFP_Status status,
@@ -103,15 +109,11 @@ IPSSD::eFpState EndEnrolment(const char* operation, Drive& drive, Reader::eFP_St
   }
   if (state != IPSSD::eFpState_Done) return state;
   const unsigned slot = *AtReader(drive, [](const Enrolment& ended) { return ended.Slot(); });
-  const auto setName = [&](const std::string& name) {
-    return Done(operation, "Failed to set fingerprint name",
-                [&] { return drive->SetFingerprintInfo(slot, name); });
-  };
   const std::string name = "Fingerprint" + std::to_string(slot + 1);
-  if (setName(name) || setName(name)) return state;
+  if (SetName(operation, drive, slot, name) || SetName(operation, drive, slot, name)) return state;
   Done(operation, "Failed to remove the fingerprint",
        [&] { return drive->RemoveFingerprint(slot); });
-  setName("");
+  SetName(operation, drive, slot, "");
   return IPSSD::eFpState_Cancelled;
 }
 
@@ -142,12 +144,6 @@ bool IsEnrolling(Drive& drive) {
   return known != kStates.end() && Enrolment::IsProgress(known->second);
 }
 
-// A slot without a name is free. That it keeps its name is no failure of the removal.
-void ClearName(const char* operation, Drive& drive, unsigned slot) {
-  Done(operation, "Failed to set fingerprint name",
-       [&] { return drive->SetFingerprintInfo(slot, ""); });
-}
-
 // False: the drive has no reader.
 bool HasSlot(Drive& drive, unsigned slot) {
   bool isMarked = false;
@@ -155,11 +151,11 @@ bool HasSlot(Drive& drive, unsigned slot) {
 }
 
 // Whether the slot is marked as used or not: the drive's table misses a finger whose enrolment
-// nobody followed to its end.
+// nobody followed to its end. That a slot keeps its name is no failure of the removal.
 int RemoveOne(const char* operation, Drive& drive, unsigned slot) {
   if (!HasSlot(drive, slot)) return 1;
   const int result = drive->RemoveFingerprint(slot);
-  if (result == 1) ClearName(operation, drive, slot);
+  if (result == 1) SetName(operation, drive, slot, "");
   return result;
 }
 
@@ -172,7 +168,7 @@ int RemoveAllFingerprints(const char* operation, Drive& drive) {
     if (result != 1) return result;
   }
   for (unsigned slot = 0; slot < Reader::kFingerprintSlots; ++slot) {
-    ClearName(operation, drive, slot);
+    SetName(operation, drive, slot, "");
   }
   return 1;
 }
