@@ -160,6 +160,16 @@ std::string MountSource(const std::string& volume) {
   return source.exists() ? source.asString() : volume;
 }
 
+// The group has the BSD name of its Data volume, and is locked when that is.
+void AddDataVolume(const std::string& source, CPLVolumeInfo& group) {
+  CPLVolumeInfo data;
+  _FillOneDiskVolumeInfo(source, data, false);
+  group.bsdName = data.bsdName;
+  if (data.encryptionStatus != CPLVOL_LOCKED) return;
+  if (group.volumeName.empty()) group = data;  // the System volume isn't mounted either
+  group.encryptionStatus = CPLVOL_LOCKED;
+}
+
 // A volume group is listed as one volume: all that the System volume tells, under the BSD name of
 // the Data volume. `members` gets the names of all that are covered by it. False without a group.
 bool _FillLVGVolInfo(const std::string& container, CPLVolumeInfo& group,
@@ -179,17 +189,8 @@ bool _FillLVGVolInfo(const std::string& container, CPLVolumeInfo& group,
       const std::string source = MountSource(name);
       if (source.empty()) continue;
       members.insert(name);
-      if (role == "System") {
-        _FillOneDiskVolumeInfo(source, group, false);
-      } else if (role == "Data") {
-        CPLVolumeInfo data;
-        const bool filled = _FillOneDiskVolumeInfo(source, data, false);
-        group.bsdName = filled ? data.bsdName : L"";
-        if (data.encryptionStatus == CPLVOL_LOCKED) {
-          if (group.volumeName.empty()) group = data;  // the System volume isn't mounted either
-          group.encryptionStatus = CPLVOL_LOCKED;
-        }
-      }
+      if (role == "System") _FillOneDiskVolumeInfo(source, group, false);
+      if (role == "Data") AddDataVolume(source, group);
     }
   }
   return groups.size() > 0;
