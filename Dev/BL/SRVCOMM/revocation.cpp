@@ -18,11 +18,8 @@ namespace {
 constexpr std::string_view kFileEnd = ".crl";
 constexpr uintmax_t kLargestList = 16 << 20;  // bytes
 
-// The first sign from there on that no file's name has.
-size_t FindOdd(const std::string& url, size_t from) {
-  return tp_strutils::LowerCase(url).find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789.-_",
-                                                       from);
-}
+// What files' names consist of. All other signs are odd.
+constexpr char kUsual[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789.-_";
 
 // The file for the list at this address, which a server has named: "orvenda.crl". Empty for an
 // address that isn't of the web, and for one that names no file.
@@ -33,7 +30,7 @@ std::string FileNameFor(const std::string& url) {
 
   std::string name = url.substr(url.rfind('/') + 1);
   if (name.empty()) return "";
-  for (size_t odd = 0; (odd = FindOdd(name, odd)) != name.npos;) name[odd] = '_';
+  for (size_t odd = 0; (odd = name.find_first_not_of(kUsual, odd)) != name.npos;) name[odd] = '_';
   const size_t end = name.rfind(kFileEnd);
   if (end == name.npos || end + kFileEnd.size() != name.size()) name += kFileEnd;
   return name;
@@ -86,7 +83,7 @@ std::vector<RevocationCheck::Source> RevocationCheck::Sources() const {
       const std::string url(reinterpret_cast<const char*>(ASN1_STRING_get0_data(text)),
                             static_cast<size_t>(ASN1_STRING_length(text)));
       const std::string file = FileNameFor(url);
-      const bool isOdd = FindOdd(url, url.rfind('/') + 1) != url.npos;
+      const bool isOdd = url.find_first_not_of(kUsual, url.rfind('/') + 1) != url.npos;
       if (!file.empty()) (isOdd ? odd : sources).push_back({url, folder + file});
     }
   }
