@@ -2,8 +2,9 @@
 // table leads to. It prints a line when they are ready, and runs until SIGTERM, or until the
 // machine has gone. It is none of the machine's programs, and so lives through its reboots.
 //
-// talserver --make-pki FOLDER: draws the certificates (certificates.h), at build time, unless they are
-// there: what is installed trusts only these. Who changes how they are drawn deletes the folder.
+// talserver --make-pki FOLDER: draws the certificates (certificates.h), at build time, unless they
+// are there: what is installed trusts only these. Who changes how they are drawn deletes the
+// folder.
 //
 // offers.h tells what a catalogue is, faults.h what can go wrong.
 

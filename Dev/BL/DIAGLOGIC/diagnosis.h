@@ -102,7 +102,7 @@ class IDIS {
 
   // Reads the run's range. The drive's findings from the start on are replaced.
   virtual int ExecReadScan(DIS_Run& run, unsigned blocks) = 0;
-  // Overwrites those that the last scan found, if the drive says that it still can't read them.
+  // Overwrites the bad sectors of the last scan, if the drive says that it still can't read them.
   virtual int RecovReadScanErr(DIS_Run& run) = 0;
   virtual void GetReadScanErrStatus(unsigned disk, std::vector<DIS_ExecResult>& errors) = 0;
 

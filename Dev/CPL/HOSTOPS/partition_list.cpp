@@ -194,7 +194,7 @@ bool CPLDiskImplMac::GetDiskPartitionList(std::vector<CPLPartitionInfo>& partiti
   PartitionNames names{readMBR, false, {}};
   if (readMBR && whole && whole->scheme == kMBR) {
     names.read = _CheckAuthorization(diskNumber, names.data);
-    whole = OpenWholeDisk(name, __func__);  // he may have been asked for a day
+    whole = OpenWholeDisk(name, __func__);  // the administrator may have taken a day
   }
   if (!whole) return false;
   const bool known = whole->scheme != kOther && whole->scheme != kNone;
