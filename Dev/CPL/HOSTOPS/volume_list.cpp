@@ -196,6 +196,13 @@ bool _FillLVGVolInfo(const std::string& container, CPLVolumeInfo& group,
   return groups.size() > 0;
 }
 
+bool AreAllLocked(const std::vector<CPLVolumeInfo>& volumes) {
+  const auto isLocked = [](const CPLVolumeInfo& volume) {
+    return volume.encryptionStatus == CPLVOL_LOCKED;
+  };
+  return !volumes.empty() && std::all_of(volumes.begin(), volumes.end(), isLocked);
+}
+
 bool _FillAPFSPartitionSchemeInfo(const mac::io_service_t& partition, CPLVolumeInfo& entry) {
   const mac::Value container = _GetAPFSContainerDict(partition)["Containers"][0];
   const std::string reference = container["ContainerReference"].asString();
@@ -239,11 +246,7 @@ bool _FillAPFSPartitionSchemeInfo(const mac::io_service_t& partition, CPLVolumeI
     if (name.empty() || covered.count(name)) continue;
     if (_FillOneDiskVolumeInfo(name, volume, false)) add(volume);
   }
-  const std::vector<CPLVolumeInfo>& inside = entry.apfsVolumes;
-  const bool isLocked = std::all_of(inside.begin(), inside.end(), [](const CPLVolumeInfo& volume) {
-    return volume.encryptionStatus == CPLVOL_LOCKED;
-  });
-  if (isLocked && !inside.empty()) entry.encryptionStatus = CPLVOL_LOCKED;
+  if (AreAllLocked(entry.apfsVolumes)) entry.encryptionStatus = CPLVOL_LOCKED;
   return true;
 }
 
