@@ -76,6 +76,7 @@ class DIS_Run {
 
   bool IsStopped() const { return stop_; }
   bool IsPaused() const { return pause_; }
+  bool IsInterrupted() const { return IsStopped() || IsPaused(); }
 
   const unsigned disk;
 

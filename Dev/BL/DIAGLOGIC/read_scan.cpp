@@ -31,8 +31,6 @@ class ReadScan {
   const std::vector<DIS_ExecResult>& errors() const { return errors_; }
 
  private:
-  bool IsInterrupted() const { return run_.IsStopped() || run_.IsPaused(); }
-
   uint64_t BlockLength() const { return run_.GetRangeEnd() / blocks_; }
   unsigned FirstBlock() const {
     const uint64_t length = BlockLength();
@@ -65,7 +63,7 @@ int ReadScan::_PrepareReadScan() {
     const bool isFinal =
         result == SCAN_OK || result == SCAN_UNREACHABLE || result == SCAN_UNCORRECTABLE;
     if (isFinal || atOnce_ == 1) return result;
-    if (IsInterrupted()) return SCAN_OK;
+    if (run_.IsInterrupted()) return SCAN_OK;
     // A silent sector at the start is no reason for shorter reads.
     place = place == 0 ? FarFrom(0, reader_) : 0;
     if (place == 0) atOnce_ /= 2;
@@ -76,7 +74,7 @@ eDIS_Result ReadScan::Read(uint64_t& time) {
   for (unsigned block = FirstBlock(); block < blocks_; ++block) {
     const uint64_t begun = GetTimeNowInMilliSeconds();
     bool isDamaged = !errors_.empty() && errors_.back().block == block;
-    while (next_ < EndOf(block) && !IsInterrupted()) {
+    while (next_ < EndOf(block) && !run_.IsInterrupted()) {
       if (!ReadOn(std::min(atOnce_, EndOf(block) - next_), block, isDamaged)) return DIS_FAILED;
     }
     time += GetTimeNowInMilliSeconds() - begun;
@@ -84,7 +82,7 @@ eDIS_Result ReadScan::Read(uint64_t& time) {
       reports_.Block(block, isDamaged ? DIS_ExecResult::DAMAGED : DIS_ExecResult::SOUND);
       Report(block, time);
     }
-    if (IsInterrupted()) return run_.IsStopped() ? DIS_STOPPED : DIS_PAUSED;
+    if (run_.IsInterrupted()) return run_.IsStopped() ? DIS_STOPPED : DIS_PAUSED;
   }
   reports_.EstimatedTime(estimate_);
   reports_.Progress(100);
@@ -103,9 +101,9 @@ bool ReadScan::ReadOn(uint64_t count, unsigned block, bool& isDamaged) {
 // alone.
 bool ReadScan::_CheckErrRefinement(uint64_t count, unsigned block, bool& isDamaged) {
   isDamaged = false;
-  for (const uint64_t end = next_ + count; next_ < end && !IsInterrupted(); ++next_) {
+  for (const uint64_t end = next_ + count; next_ < end && !run_.IsInterrupted(); ++next_) {
     const auto sector = AskForSector(reader_, next_, run_);
-    if (sector == Sector::kUnknown) return IsInterrupted();
+    if (sector == Sector::kUnknown) return run_.IsInterrupted();
     if (sector == Sector::kSound) continue;
     errors_.push_back({next_, block, DIS_ExecResult::DAMAGED});
     isDamaged = true;

@@ -25,10 +25,9 @@ inline Sector AskForSector(ISILDevDMARead& reader, uint64_t lba, const DIS_Run& 
     if (result == SCAN_OK) return Sector::kSound;
     return result == SCAN_UNCORRECTABLE ? Sector::kDamaged : Sector::kUnknown;
   };
-  const auto isInterrupted = [&] { return run.IsStopped() || run.IsPaused(); };
   const Sector first = ask(lba);
-  if (first != Sector::kUnknown || isInterrupted()) return first;
-  if (ask(FarFrom(lba, reader)) == Sector::kUnknown || isInterrupted()) return Sector::kUnknown;
+  if (first != Sector::kUnknown || run.IsInterrupted()) return first;
+  if (ask(FarFrom(lba, reader)) == Sector::kUnknown || run.IsInterrupted()) return Sector::kUnknown;
   const Sector second = ask(lba);
   return second == Sector::kUnknown ? Sector::kSilent : second;
 }

@@ -6,7 +6,7 @@
 
 bool Operations::CanStart() const {
   const Operation* latest = Latest();
-  return latest == nullptr || latest->isOver || latest->IsStopped() || latest->IsPaused();
+  return latest == nullptr || latest->isOver || latest->IsInterrupted();
 }
 
 void Operations::Start(std::shared_ptr<Operation> operation, std::function<void(Operation&)> work) {
