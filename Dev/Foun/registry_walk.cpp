@@ -1,5 +1,7 @@
 #include "Dev/Foun/registry_walk.h"
 
+#include <cstdio>
+
 #include "mac/clock.h"
 
 std::string BsdName(const std::string& node) {
@@ -15,6 +17,18 @@ mac::io_service_t WholeDriveOf(mac::io_service_t medium) {
     if (mac::IOObjectConformsTo(medium, "IOMedia")) drive = medium;
   }
   return drive;
+}
+
+std::vector<mac::io_service_t> WholeDrivesOf(const std::string& bsdName) {
+  std::vector<mac::io_service_t> drives;
+  unsigned whole = 0;  // of "disk5s1" it is disk5
+  if (std::sscanf(bsdName.c_str(), "disk%u", &whole) != 1) return drives;
+  mac::io_iterator_t disks;
+  mac::IOServiceGetMatchingServices(mac::IOBSDNameMatching(DiskName(whole)), disks);
+  while (const mac::io_service_t disk = mac::IOIteratorNext(disks)) {
+    drives.push_back(WholeDriveOf(disk));
+  }
+  return drives;
 }
 
 std::optional<int64_t> AwaitBsdUnit(const mac::io_service_t& device) {

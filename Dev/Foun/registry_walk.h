@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "mac/registry.h"
 
@@ -39,6 +40,8 @@ inline mac::io_service_t DiskAt(const std::string& node) { return DiskNamed(BsdN
 
 // The whole disk of the drive on which a disk, partition or volume lies, also one in a container.
 mac::io_service_t WholeDriveOf(mac::io_service_t medium);
+// Of all drives on which "disk5s1" lies: a container that spans two stands below each of them.
+std::vector<mac::io_service_t> WholeDrivesOf(const std::string& bsdName);
 
 // The number of the disk at or below the device: 4 for "disk4". It may come some time after the
 // device, and is waited for up to 15 s. None: there is none, or the device has left meanwhile.

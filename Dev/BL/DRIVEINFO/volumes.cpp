@@ -1,7 +1,6 @@
 #include "Dev/BL/DRIVEINFO/volumes.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <set>
 
 #include "Dev/BL/DRIVEINFO/drive_reader.h"
@@ -46,20 +45,16 @@ IDIComm::PARTITION_INFO PartitionOf(const CPLPartitionInfo& listed) {
 }
 
 // The drives on which the volume at "/" lies. What the boot query answers may be another one: the
-// drive of the next start. A container that spans two drives stands below each of them.
+// drive of the next start.
 //
 // Nobody else is asked than who must answer. What may not be emptied is more than these: the drive
 // with the user's home has no mark (Dev/Foun/vital_disks.h).
 std::set<unsigned> SystemDrives() {
   std::set<unsigned> drives;
   mac::StatFs root;
-  unsigned whole = 0;  // of "/dev/disk1s5s1" it is disk1
   if (!mac::statfs("/", root)) return drives;
-  if (std::sscanf(root.f_mntfromname.c_str(), "/dev/disk%u", &whole) != 1) return drives;
-  mac::io_iterator_t disks;
-  mac::IOServiceGetMatchingServices(mac::IOBSDNameMatching(DiskName(whole)), disks);
-  while (const mac::io_object_t disk = mac::IOIteratorNext(disks)) {
-    const auto number = mac::IORegistryEntryCreateCFProperty(WholeDriveOf(disk), "BSD Unit");
+  for (const mac::io_service_t& drive : WholeDrivesOf(BsdName(root.f_mntfromname))) {
+    const auto number = mac::IORegistryEntryCreateCFProperty(drive, "BSD Unit");
     drives.insert(static_cast<unsigned>(number.asUInt()));
   }
   return drives;

@@ -1,7 +1,6 @@
 // Drives and their volumes, as the user interfaces are told of them.
 
 #include <algorithm>
-#include <cstdio>
 
 #include "Dev/App/BR/BACKUPFEAT/backup_feat.h"
 #include "Dev/App/FeatCommon/whole_drive.h"
@@ -90,19 +89,11 @@ std::optional<unsigned> BACKUPFEAT::DriveNumber(unsigned diskIndex) {
   return drive->DiskNumber();
 }
 
-// A container that spans two drives stands below each of them.
 bool BACKUPFEAT::HasVolume(unsigned diskIndex, const std::string& device) {
   const std::optional<unsigned> number = DriveNumber(diskIndex);
-  unsigned whole = 0;  // of "disk5s1" it is disk5
-  const bool isThere = std::sscanf(device.c_str(), "disk%u", &whole) == 1 && DiskNamed(device);
-  if (!number || !isThere) return false;
-  const mac::io_service_t drive = DiskNamed(DiskName(*number));
-  mac::io_iterator_t disks;
-  mac::IOServiceGetMatchingServices(mac::IOBSDNameMatching(DiskName(whole)), disks);
-  while (const mac::io_service_t disk = mac::IOIteratorNext(disks)) {
-    if (WholeDriveOf(disk) == drive) return true;
-  }
-  return false;
+  if (!number || !DiskNamed(device)) return false;
+  const std::vector<mac::io_service_t> drives = WholeDrivesOf(device);
+  return std::find(drives.begin(), drives.end(), DiskNamed(DiskName(*number))) != drives.end();
 }
 
 // Its device may be another disk's since the drive was plugged in anew, and its UUID that of a

@@ -35,14 +35,14 @@ BRFeatMsg::Error BACKUPFEAT::DoBackup(const BRPresMsg& request, BRFeatMsg& answe
   const bool isStored =
       (isBeside && !AddsToSchedule(*disk, *serialNumber, choice)) ||
       StoreOrdered(*serialNumber, choice, answer.respType == BRFeatMsg::BR_RESP_BACKUP);
-  const bool isLast = !isBeside || HasAllOfSchedule(*disk, *serialNumber, pref);
+  const bool isScheduled = !isBeside || HasAllOfSchedule(*disk, *serialNumber, pref);
   Pref known;
   prefs_.GetBackupPref(*serialNumber, "", known);
   pref.recentBkpTime = known.recentBkpTime;
 
-  if (isLast) ResetAutoBackupStatusInSVC(*serialNumber);
-  runs_.Start(
-      BackupOrder{answer.respType, request.diskIndex, *serialNumber, {pref}, isStored, isLast});
+  if (isScheduled) ResetAutoBackupStatusInSVC(*serialNumber);
+  runs_.Start(BackupOrder{
+      answer.respType, request.diskIndex, *serialNumber, {pref}, isStored, isScheduled});
   answer.respType = BRFeatMsg::BR_RESP_BACKUP_STARTED;
   return BRFeatMsg::kDone;
 }

@@ -33,8 +33,10 @@ bool HasAll(ICPLDisk& disk, Choice choice, Choice other) {
 }  // namespace
 
 BRFeatMsg::Error BACKUPFEAT::ApplyNoBackup(const BRPresMsg& request, BRFeatMsg&) {
-  prefs_.RemoveCurrentTargetFolderInfo(request.serialNum, BACKUP_METHOD_NONE);
-  return EndAutoBackup(request.serialNum) ? BRFeatMsg::kDone : BRFeatMsg::kEntryNotChanged;
+  // With the old settings, the next start would begin automatic backups anew.
+  const bool isStored = prefs_.RemoveCurrentTargetFolderInfo(request.serialNum, BACKUP_METHOD_NONE);
+  const bool isEnded = EndAutoBackup(request.serialNum);
+  return isStored && isEnded ? BRFeatMsg::kDone : BRFeatMsg::kEntryNotChanged;
 }
 
 BRFeatMsg::Error BACKUPFEAT::ApplyBkpSettingsChangeInPref(const BRPresMsg& request, BRFeatMsg&) {

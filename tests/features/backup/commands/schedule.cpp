@@ -244,6 +244,23 @@ TEST_F(BackupSettings, ScheduleThatCannotBeStoredIsTold) {
   EXPECT_EQ(Says(6)["ERR_TYPE"], 2);
 }
 
+TEST_F(BackupSettings, AutomaticBackupsThatWouldComeBackHaveNotEnded) {
+  ASSERT_EQ(Apply(BACKUP_METHOD_AUTO, BACKUP_FREQUENCY_WEEKLY), 0);
+  const fs::path lock = UserDataFolder() / "BR/TalBRPref.lock";
+  fs::remove(lock);
+  fs::create_directory(lock);
+  Json::Value command;
+  command["SERIAL_NUM"] = SerialOf("sata");
+  Send(3, command);
+  EXPECT_EQ(Says(4)["ERR_TYPE"], 1);
+  fs::remove(lock);
+  Send(3, command);
+  EXPECT_EQ(Says(4)["ERR_TYPE"], 0);
+  Unload();
+  Load();
+  EXPECT_EQ(Scheduled(), "none");
+}
+
 // Another card may be in its place only this once.
 TEST_F(BackupSettings, ChosenVolumeStaysChosenWhenAnotherIsInItsPlace) {
   Write(folder / "a.txt", "text");

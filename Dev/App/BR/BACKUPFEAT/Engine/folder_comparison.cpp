@@ -47,6 +47,16 @@ void TakeRightsFrom(const Folder& copy, mode_t original) {
   if (tooMany != 0) fchmod(copy.descriptor(), state.st_mode & 07777 & ~tooMany);
 }
 
+void TakeRightsOfFoldersAbove(fs::path folder, fs::path copy) {
+  while ((folder = folder.parent_path()).has_relative_path()) {
+    copy = copy.parent_path();
+    struct stat state;
+    if (stat(folder.c_str(), &state) == 0) {
+      TakeRightsFrom(OpenFolder(Tree::kCopies, copy), state.st_mode);
+    }
+  }
+}
+
 // A file system may list a name in another form than the one that it was given, but finds the file
 // by either. So a copy takes the name under which its original is listed. The number of an original
 // alone doesn't tell which one it is: links share it, and so may all empty files.
@@ -137,14 +147,7 @@ bool FolderComparison::CompareFolder(const fs::path& folder, const fs::path& cou
                                      const Visitor& visitor) {
   if (IsExcluded(folder)) return true;
   inLocalTime_ = KeepsLocalTime(folder) || KeepsLocalTime(counterpart);
-  for (fs::path above = folder.parent_path(), copy = counterpart.parent_path();
-       takesRights_ && above.has_relative_path();
-       above = above.parent_path(), copy = copy.parent_path()) {
-    struct stat state;
-    if (stat(above.c_str(), &state) == 0) {
-      TakeRightsFrom(OpenFolder(Tree::kCopies, copy), state.st_mode);
-    }
-  }
+  if (takesRights_) TakeRightsOfFoldersAbove(folder, counterpart);
   Search search{visitor, {}, {}, ThreadPool()};
   search.pool.Enqueue([&] { Compare(search, folder, counterpart, true, 0); });
   search.pool.WaitUntilIdle();

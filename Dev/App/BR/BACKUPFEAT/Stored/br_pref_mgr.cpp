@@ -189,9 +189,9 @@ std::optional<DeviceBackupInfo> BRPrefMgr::UpdateRecentBkpTime(const std::string
   return schedule;
 }
 
-void BRPrefMgr::RemoveCurrentTargetFolderInfo(const std::string& serialNumber,
+bool BRPrefMgr::RemoveCurrentTargetFolderInfo(const std::string& serialNumber,
                                               eBACKUP_METHOD method) const {
-  Change(__func__, serialNumber, [&](Json::Value& drive) {
+  return Change(__func__, serialNumber, [&](Json::Value& drive) {
     if (drive.isNull()) return;
     drive["METHOD"] = method;
     for (Json::Value& volume : drive["VOLUMES"]) {

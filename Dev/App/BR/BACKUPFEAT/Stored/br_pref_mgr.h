@@ -50,7 +50,7 @@ class BRPrefMgr {
 
   // Forgets the folders and media chosen for all of the drive's volumes. What can be restored
   // stays.
-  void RemoveCurrentTargetFolderInfo(const std::string& serialNumber, eBACKUP_METHOD method) const;
+  bool RemoveCurrentTargetFolderInfo(const std::string& serialNumber, eBACKUP_METHOD method) const;
 
   // The drives whose settings ask for automatic backups, by their serial numbers.
   std::map<std::string, DeviceBackupInfo> AutomaticBackups() const;
