@@ -220,7 +220,7 @@ void HandlerSetting::Handle_CMD_setDefaultProgramForRIRAMgmt(Request& request) {
   }
   request.AnswerLater([agents, on = *on] {
     SwitchAgents(*agents, on);
-    // User interfaces get this answer whatever has come of it; the log tells what has failed.
+    // Also when all went well: user interfaces expect just this. The log tells what has failed.
     Json::Value answer;
     answer["result"] = kFailed;
     return answer;
