@@ -44,7 +44,17 @@ class AnyUser {
   static constexpr char kName[] = "J\u00F6rg M\u00FCller";
 };
 
-inline bool CanPlayUsers() { return geteuid() == 0; }
+// Root can, where the others get to the programs: his own home is closed to them.
+inline bool CanPlayUsers() {
+  namespace fs = std::filesystem;
+  fs::path folder = fs::read_symlink("/proc/self/exe");
+  while (folder.has_relative_path()) {
+    folder = folder.parent_path();
+    const bool isOpen = (fs::status(folder).permissions() & fs::perms::others_exec) != fs::perms{};
+    if (!isOpen) return false;
+  }
+  return geteuid() == 0;
+}
 
 // What the Mac keeps about itself is any user's to read and write.
 inline void OpenMachineForAll() {
