@@ -200,11 +200,12 @@ int MacGenericXfer::ExitHealthMode(char* buffer) {
     for (uint32_t inRow = 0; inRow < 20;) {
       const uint32_t noise = RandomWord() & 0xFFFF;
       const uint32_t offset = (inRow + 2) % 4 << 30 | noise << 14;
-      if (DataRead(offset, FROM_START, buffer, kSector) != SILC_OK) {
+      if (DataRead(offset, FROM_START, buffer, kSector) != SILC_OK ||
+          (++inRow == 20 && !ReadSector(0, buffer))) {
         TP_LOG_AS("ExitHealthMode", L"SILUX", Failure, L"DataRead failed");
         if (++failures == 5) return SILC_FAILED;
         inRow = 0;
-      } else if (++inRow == 20 && ReadSector(0, buffer) && IsSigned(buffer)) {
+      } else if (inRow == 20 && IsSigned(buffer)) {
         inRow = 0;
         if (++disturbances < kDisturbances) continue;
         TP_LOG_AS("ExitHealthMode", L"SILUX", Failure, L"Card stays in health mode");

@@ -84,6 +84,16 @@ TEST(RawDisk, NoCardIsLeftInHealthMode) {
   EXPECT_EQ(mac::raw::OpenCount(), 0);
 }
 
+// Only its first sector tells whether its files can be read again.
+TEST(RawDisk, ACardHasLeftHealthModeWhenItShowsItsFiles) {
+  Card card("sd-card");
+  ASSERT_EQ(card.transfer->EnterHealthMode(card.buffer), 1);
+  Macctl("fault raw.read " + card.node + " errno=5 skip=20 times=always");
+  EXPECT_EQ(card.transfer->ExitHealthMode(card.buffer), 2);
+  Macctl("fault off");
+  EXPECT_EQ(card.transfer->ExitHealthMode(card.buffer), 1);
+}
+
 // Reads that mix with another's are other commands.
 TEST(RawDisk, OnlyOneAtATimeHasACard) {
   Card card("sd-card");
