@@ -177,7 +177,7 @@ void BACKUPFEAT::ScheduleOrdered(const std::string& serialNumber, const DeviceBa
 void BACKUPFEAT::EnterLostSchedules() {
   for (const auto& [serialNumber, backup] : prefs_.AutomaticBackups()) {
     if (schedule_.ReadAutoBackupDetails().count(serialNumber)) continue;
-    schedule_.WriteAutoBackupDetails(serialNumber, backup.frequency, false, backup.recentBkpTime);
+    Schedule(serialNumber, backup);
   }
 }
 
