@@ -167,6 +167,7 @@ class IVM {
                                               std::wstring& folder, std::wstring& image) = 0;
   virtual int ValidateZipFile(const wchar_t* image, const std::string& hash) = 0;  // 1 it matches
   // False: such a download gives up after its current try. Its end sets the flag again.
+  // This waits for nothing, so it may be called under a lock.
   virtual void SetDownloadRetryFlag(bool retry, GivenUp download) = 0;
 
   // Results that are reported after the next start: firmware, ...
