@@ -84,7 +84,8 @@ TEST_F(Installed, ReplacesTheDashboardThatRuns) {
   Ask("doUpdate_Feat", R"("param":"HOME")");
   EXPECT_EQ(Next("doUpdate_Feat_Result", 0)["result"], 1);
 
-  EXPECT_EQ(Overview() + "  update: home dashboard 8.3.0 to 99.0.0\n", before);
+  const std::string own = mac::CodeVersion(ProductFile("libDASHFEAT.dylib"));
+  EXPECT_EQ(Overview() + "  update: home dashboard " + own + " to 99.0.0\n", before);
   const std::string file =
       fs::canonical(support_ + "/OrvendaTalveron.app/Contents/Service/libDASHFEAT.dylib");
   EXPECT_EQ(mac::CodeVersion(file), "99.0.0");

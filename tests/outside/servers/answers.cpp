@@ -3,6 +3,7 @@
 #include <fnmatch.h>
 #include <gmock/gmock.h>
 
+#include "mac/bundle.h"
 #include "outside/talpack/packages.h"
 #include "tests/outside/servers/client.h"
 
@@ -50,7 +51,8 @@ TEST_F(Answers, OffersFollowFromWhatCanBeFetched) {
   EXPECT_EQ(own["GENUINE"], 1);
   EXPECT_EQ(own["LATESTFW"], "SSD90103");
   EXPECT_EQ(own["MODEL"], "Orvenda SSD 901");
-  EXPECT_THAT(Functions(own["SSDFUNCLIST"]), testing::Contains("VARDEN 8.3.0"));
+  const std::string version = mac::CodeVersion(ProductFile("libVARDENLOGIC.dylib"));
+  EXPECT_THAT(Functions(own["SSDFUNCLIST"]), testing::Contains("VARDEN " + version));
   EXPECT_FALSE(foreign["ORVENDA"].asBool());
   EXPECT_EQ(foreign["SN"], "2");
 
