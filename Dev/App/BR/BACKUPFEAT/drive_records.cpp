@@ -89,9 +89,14 @@ std::optional<unsigned> BACKUPFEAT::DriveNumber(unsigned diskIndex) {
   return drive->DiskNumber();
 }
 
+// The EFI partition is none of a drive's volumes. When drives come back under other numbers, it may
+// have the name that one of them had.
 bool BACKUPFEAT::HasVolume(unsigned diskIndex, const std::string& device) {
+  constexpr char kEfi[] = "C12A7328-F81F-11D2-BA4B-00A0C93EC93B";
   const std::optional<unsigned> number = DriveNumber(diskIndex);
-  if (!number || !DiskNamed(device)) return false;
+  const mac::io_service_t medium = DiskNamed(device);
+  if (!number || !medium) return false;
+  if (mac::IORegistryEntryCreateCFProperty(medium, "Content").asString() == kEfi) return false;
   const std::vector<mac::io_service_t> drives = WholeDrivesOf(device);
   return std::find(drives.begin(), drives.end(), DiskNamed(DiskName(*number))) != drives.end();
 }

@@ -81,19 +81,26 @@ TEST_F(BackupFeature, AVolumeIsFoundByWhicheverOfItsNamesIsStillOfTheOrderedDriv
   Write(file, "text");
   const std::vector<PATH_INFO> folders = {{file.parent_path(), "", ""}};
   const PATH_INFO store = Volume("Store"), work = Volume("Work");
+  // What was the container's first volume is the drive's EFI partition now.
+  const std::string efi = DiskOf("usb-nvme") + "s1";
+  const struct {
+    const char *drive, *before;
+    PATH_INFO target, found;
+  } cases[] = {{"sata", "Photos", {store.path, "", work.volGuid}, store},
+               {"sata", "Photos", {work.path, "", store.volGuid}, store},
+               {"usb-nvme", "Vault", {efi, "", work.volGuid}, work}};
   Json::Value home;
-  home["BR_DISK_INDEX"] = NumberOf("sata");
   home["BR_OPR_TYPE"] = 0;
   for (const auto& [command, answer] : {std::pair(7, 11), std::pair(4, 5), std::pair(5, 6)}) {
-    for (const PATH_INFO& target :
-         {PATH_INFO{store.path, "", work.volGuid}, PATH_INFO{work.path, "", store.volGuid}}) {
-      Send(7, Chosen("sata", Volume("Photos"), folders));
+    for (const auto& [drive, before, target, found] : cases) {
+      Send(7, Chosen(drive, Volume(before), folders));
       EXPECT_EQ(Says(11)["ERR_TYPE"], 0);
-      Send(command, Chosen("sata", target, folders));
+      Send(command, Chosen(drive, target, folders));
       EXPECT_EQ(Says(answer)["ERR_TYPE"], 0);
+      home["BR_DISK_INDEX"] = NumberOf(drive);
       Send(1, home);
       const Json::Value chosen = Says(1)["BACKUP_PREF"]["BACKUP_INFO"];
-      EXPECT_EQ(chosen["TARGET_VOL_INFO"]["VOL_GUID"], store.volGuid) << command << target.path;
+      EXPECT_EQ(chosen["TARGET_VOL_INFO"]["VOL_GUID"], found.volGuid) << command << target.path;
     }
     // The second one is that of a partition that has gone.
     for (const PATH_INFO& target : {work, PATH_INFO{store.path + "9", "", ""}}) {
