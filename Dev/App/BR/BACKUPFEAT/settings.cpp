@@ -118,8 +118,8 @@ bool BACKUPFEAT::IsBesideSchedule(const BRPresMsg& request, const std::string& s
 
 // Such an order may add to what the schedule copies, but takes nothing from it. False: it lacks
 // some of what its user sees among his chosen folders, and is for this once alone. What he doesn't
-// see, say since a card is out, stays chosen; only a folder that is missing makes way for a new
-// one.
+// see, say since a card is out, stays chosen, also inside a folder of the order, and is added to
+// `order`; only a folder that is missing makes way for a new one.
 bool BACKUPFEAT::AddsToSchedule(ICPLDisk& disk, const std::string& serialNumber, Pref& order) {
   Pref known;
   prefs_.GetBackupPref(serialNumber, order.backupInfo.targetVolInfo.volGuid, known);
@@ -133,9 +133,10 @@ bool BACKUPFEAT::AddsToSchedule(ICPLDisk& disk, const std::string& serialNumber,
   const std::vector<PATH_INFO> unseen = FollowVolumes(disk, chosen.srcFolderList);
   if (!HasAll(disk, ordered, chosen)) return false;
   const bool hasNew = !HasAll(disk, {{MIME_ALL}, chosen.srcFolderList}, ordered);
+  std::vector<PATH_INFO>& folders = ordered.srcFolderList;
   for (const PATH_INFO& folder : unseen) {
-    if (HasFolder(disk, ordered, folder) || (hasNew && IsMissing(folder.path))) continue;
-    ordered.srcFolderList.push_back(folder);
+    const bool isOrdered = std::find(folders.begin(), folders.end(), folder) != folders.end();
+    if (!isOrdered && !(hasNew && IsMissing(folder.path))) folders.push_back(folder);
   }
   return true;
 }

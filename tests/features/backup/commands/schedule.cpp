@@ -200,6 +200,30 @@ TEST_F(BackupSettings, BackupByHandAddsToTheWeeklyOnesAndTakesNothingFromThem) {
   EXPECT_EQ(copiedWhenDue(2), (std::multiset<std::string>{"pictures", "taxes 2026", "letters"}));
 }
 
+// Backups follow a link in a chosen folder only if it is chosen itself.
+TEST_F(BackupSettings, LinkToADiskThatIsAwayStaysChosen) {
+  const fs::path documents = UserDataFolder() / "documents", archive = documents / "archive";
+  Write(documents / "a.txt", "text");
+  Write(MountPoint("Notes") / "archive/b.txt", "text");
+  fs::create_directory_symlink(MountPoint("Notes") / "archive", archive);
+  const std::vector<PATH_INFO> both = {{documents, "", ""}, {archive, "", ""}};
+  Send(7, Chosen("sata", Volume("Store"), both));
+  EXPECT_EQ(Says(11)["ERR_TYPE"], 0);
+  Json::Value home;
+  home["BR_DISK_INDEX"] = NumberOf("sata");
+  home["BR_OPR_TYPE"] = 0;
+  for (const auto& ordered : {std::vector{both[0]}, both}) {
+    Diskutil({"unmount", Volume("Notes").path});
+    Send(4, Chosen("sata", Volume("Store"), ordered));
+    EXPECT_EQ(Says(5)["ERR_TYPE"], 0);
+    Diskutil({"mount", Volume("Notes").path});
+    Send(1, home);
+    const Json::Value chosen = Says(1)["BACKUP_PREF"]["BACKUP_INFO"]["BACKUP_FOLDER_INFO"];
+    ASSERT_EQ(chosen["SRC_FOLDER_LIST"].size(), 2) << ordered.size();
+    EXPECT_EQ(chosen["SRC_FOLDER_LIST"][1]["PATH"], archive.string());
+  }
+}
+
 TEST_F(BackupSettings, OrderedBackupIsDueOnceItsRunHasMadeNone) {
   const auto endsWith = [&](eBACKUP_FREQUENCY frequency, int answer) {
     Send(5, Chosen("sata", Volume("Store"), {{folder, "", ""}}, BACKUP_METHOD_AUTO, frequency));
