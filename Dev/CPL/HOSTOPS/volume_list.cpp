@@ -171,7 +171,8 @@ void AddDataVolume(const std::string& source, CPLVolumeInfo& group) {
 }
 
 // A volume group is listed as one volume: all that the System volume tells, under the BSD name of
-// the Data volume. `members` gets the names of all that are covered by it. False without a group.
+// the Data volume. Of several groups the last open one counts, or else the first. `members` gets
+// the names of all that are covered by it. False without a group.
 bool _FillLVGVolInfo(const std::string& container, CPLVolumeInfo& group,
                      std::set<std::string>& members) {
   const mac::Value groups = DiskUtilityList(
@@ -183,15 +184,19 @@ bool _FillLVGVolInfo(const std::string& container, CPLVolumeInfo& group,
     std::stable_sort(volumes.begin(), volumes.end(), [](const auto& left, const auto& right) {
       return left["Role"].asString() > right["Role"].asString();
     });
+    CPLVolumeInfo read;
     for (const mac::Value& volume : volumes) {
       const std::string role = volume["Role"].asString();
       const std::string name = volume["DeviceIdentifier"].asString();
       const std::string source = MountSource(name);
       if (source.empty()) continue;
       members.insert(name);
-      if (role == "System") _FillOneDiskVolumeInfo(source, group, false);
-      if (role == "Data") AddDataVolume(source, group);
+      if (role == "System") _FillOneDiskVolumeInfo(source, read, false);
+      if (role == "Data") AddDataVolume(source, read);
     }
+    // Without a name it is a Data volume that an erased system has left behind.
+    const bool isOpen = !read.volumeName.empty() && read.encryptionStatus != CPLVOL_LOCKED;
+    if (isOpen || group.bsdName.empty()) group = read;
   }
   return groups.size() > 0;
 }
