@@ -1,5 +1,7 @@
 // Puts downloaded modules in place, and repairs what a sudden end of the service has left.
 
+#include <algorithm>
+
 #include "Dev/BL/BFWPM/package_files.h"
 #include "Dev/BL/VERMGR/downloaded_files.h"
 #include "Dev/BL/VERMGR/file_replacement.h"
@@ -16,6 +18,8 @@ namespace fs = ghc::filesystem;
 
 namespace {
 
+constexpr char kMigration[] = "MigrationService";  // a module in a folder of its own
+
 bool EndsWith(const fs::path& file, std::string_view end) {
   const std::string name = tp_strutils::LowerCase(file.filename());
   return name.size() >= end.size() && name.compare(name.size() - end.size(), end.size(), end) == 0;
@@ -28,7 +32,7 @@ eFM_Err CheckVersions(const fs::path& staged, const std::vector<fs::path>& files
     const bool isLibrary = EndsWith(file, "dylib");
     if (!isLibrary && !EndsWith(file, ".node")) continue;
     // Those of the migration service have versions of their own.
-    if (file.parent_path().filename() == "MigrationService") continue;
+    if (file.parent_path().filename() == kMigration) continue;
     const std::string version = mac::CodeVersion(staged / file);
     if (version.empty()) {
       TP_LOG_AS("ApplyNewFiles", L"VERMGR", Failure,
@@ -43,6 +47,16 @@ eFM_Err CheckVersions(const fs::path& staged, const std::vector<fs::path>& files
     }
   }
   return kDone;
+}
+
+// The module's folder was packed, not what is in it: nobody would look for its libraries there.
+bool IsPackedAsFolder(const std::vector<fs::path>& files, const std::string& module) {
+  const auto isInside = [&](const fs::path& file) { return *file.begin() == module; };
+  const auto isLibrary = [&](const fs::path& file) {
+    return file.parent_path() == module && EndsWith(file, ".dylib");
+  };
+  return module != kMigration && std::all_of(files.begin(), files.end(), isInside) &&
+         std::any_of(files.begin(), files.end(), isLibrary);
 }
 
 }  // namespace
@@ -74,7 +88,7 @@ eFM_Err FunctionManager::Allocate(const fs::path& libraries, const std::string& 
     return UNKNOWN_FUNCTION;
   }
   const std::vector<fs::path> files = FindAllFileAndDir(staged);
-  if (files.empty()) {
+  if (files.empty() || IsPackedAsFolder(files, module)) {
     TP_LOG_AS(kFunction, L"VERMGR", Failure, L"File list to update is empty");
     return NO_STAGED_FILES;
   }

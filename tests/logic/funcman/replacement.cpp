@@ -239,6 +239,26 @@ TEST_F(Replacing, ABundleStays) {
   EXPECT_EQ(Installed(), before);
 }
 
+// Nobody looks for its libraries in such a folder, but for those of the migration service.
+TEST_F(Replacing, AModuleThatWasPackedAsAFolderIsRefused) {
+  R2 offer;
+  offer.ParseJsonString(R"({"COMMON":[{"FUNCNAME":"MOD","VER":"2.0.0"},
+                                      {"FUNCNAME":"MigrationService","VER":"2.0.0"}]})");
+  functions_.SetUpdateFunction(offer);
+  const struct {
+    const wchar_t* module;
+    const char* library;
+    eFM_Err result;
+  } cases[] = {{L"MOD", "MOD/libmod.dylib", NO_STAGED_FILES},
+               {L"MOD", "Resources/libmod.dylib", kDone},
+               {L"MigrationService", "MigrationService/libmod.dylib", kDone}};
+  for (const auto& [module, library, result] : cases) {
+    WriteCode(libraries_ / (tp_strutils::WideToUTF8(module) + kStagingMark) / library, "2.0.0");
+    EXPECT_EQ(functions_.FunctionAllocateExecute(libraries_.wstring(), module, false), result)
+        << library;
+  }
+}
+
 // An archive says which rights its files get, and nobody signs that.
 TEST_F(Replacing, ProgramsCanBeStarted) {
   Copy(new_, staged_);
