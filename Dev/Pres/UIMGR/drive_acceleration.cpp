@@ -50,11 +50,16 @@ bool DriveAcceleration::DownloadVardenUpdate(const char* serialNumber, const wch
                                              bool isOrdered) {
   const auto turn = Turn(isOrdered);
   if (!turn) return false;
+  serialNumber_ = tp_strutils::MBToWide(serialNumber);
+  featureCode_ = tp_strutils::WideToMB(featureCode);
+  return _DownloadVardenUpdate(isOrdered);
+}
+
+bool DriveAcceleration::_DownloadVardenUpdate(bool isOrdered) {
   const Waiting waiting(isOrdered ? kOrdered : kNotOrdered);
   downloadedBy_.reset();
   U1_UpdateReqData request;
-  if (!FindModule(tp_strutils::MBToWide(serialNumber), tp_strutils::WideToMB(featureCode), request))
-    return false;
+  if (!FindModule(serialNumber_, featureCode_, request)) return false;
   const std::shared_ptr<IVM> versions = state_.verMgr.get();
   versions->GetTalveronCurrentVersion(request.talveronVersion);
   V1_UpdateResData answer;
@@ -96,6 +101,8 @@ std::shared_ptr<IVM> DriveAcceleration::TakeDownload() {
 bool DriveAcceleration::ReplaceVardenUpdate(bool isOrdered) {
   const auto turn = Turn(isOrdered);
   if (!turn) return false;
+  const bool isGone = downloadedBy_ && moduleUpdates_ != state_.moduleUpdates;
+  if (isGone && isOrdered) _DownloadVardenUpdate(isOrdered);
   const std::shared_ptr<IVM> versions = TakeDownload();
   // Whoever has found it off may have waited for the download since.
   const bool isInUse = GetVardenStatus().isInUse;

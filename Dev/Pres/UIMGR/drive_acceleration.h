@@ -3,7 +3,8 @@
 //
 // What was downloaded waits until the acceleration is off, which may take long. It stays with the
 // version manager that fetched it, whatever a rescan puts in its place. If another module was
-// updated meanwhile, it is gone: the version manager would now install that one.
+// updated meanwhile, it is gone: the version manager would now install that one. So what was
+// ordered is fetched anew.
 
 #pragma once
 
@@ -26,11 +27,14 @@ class DriveAcceleration {
  private:
   bool FindModule(const std::wstring& serialNumber, const std::string& featureCode,
                   U1_UpdateReqData& request);
+  bool _DownloadVardenUpdate(bool isOrdered);  // the gate is locked
   std::unique_lock<UpdateGate> Turn(bool isOrdered);
   std::shared_ptr<IVM> TakeDownload();
 
   UIMgrState& state_;
-  // The update gate guards what follows: what was downloaded.
+  // The update gate guards what follows: what was ordered last, and what was downloaded.
+  std::wstring serialNumber_;
+  std::string featureCode_;
   std::shared_ptr<IVM> downloadedBy_;
   unsigned number_ = 0;  // the feature's
   std::string version_;

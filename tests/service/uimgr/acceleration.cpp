@@ -88,15 +88,27 @@ TEST_F(Acceleration, WhatWasDownloadedIsInstalledAfterARescan) {
 }
 
 // The version manager would install the module that it downloaded last.
-TEST_F(Acceleration, AnotherModulesUpdateTakesItsPlace) {
-  EXPECT_TRUE(steps.DownloadVardenUpdate("S", L"VARDEN"));
-  std::promise<void> updated;
-  onUpdate = [&](const std::string&) { updated.set_value(); };
-  at.manager->UpdateFeature("DIS");
-  updated.get_future().wait();
-  EXPECT_FALSE(steps.ReplaceVardenUpdate());
+TEST_F(Acceleration, AnotherModulesUpdateTakesThePlaceOfWhatNobodyHasOrdered) {
+  const auto downloadBeforeAnother = [&](bool isOrdered) {
+    EXPECT_TRUE(steps.DownloadVardenUpdate("S", L"VARDEN", isOrdered));
+    std::promise<void> updated;
+    onUpdate = [&](const std::string&) { updated.set_value(); };
+    at.manager->UpdateFeature("DIS");
+    updated.get_future().wait();
+    const std::lock_guard itsEnd(at.manager->state.updateGate);
+    server.request.clear();
+  };
+  downloadBeforeAnother(true);
   EXPECT_FALSE(steps.ForceDeleteVardenUpdate());
+  downloadBeforeAnother(false);
+  EXPECT_FALSE(steps.ReplaceVardenUpdate(false));
   EXPECT_THAT(server.changes, IsEmpty());
+  EXPECT_EQ(server.request, "");
+
+  downloadBeforeAnother(true);
+  EXPECT_TRUE(steps.ReplaceVardenUpdate());
+  EXPECT_THAT(server.changes, ElementsAre("installed"));
+  EXPECT_EQ(server.request, "VARDEN M 1.0 1.1 S") << "fetched anew";
 }
 
 // Whoever switches it on waits meanwhile, and so would each rescan.
