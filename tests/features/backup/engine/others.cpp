@@ -253,6 +253,7 @@ TEST_F(Others, NobodyElseGetsRightsByWayOfABackup) {
 TEST_F(Others, WhatIsMadePrivateLaterIsPrivateInItsBackup) {
   const fs::path diary = documents_ / "diary", year = diary / "2023";
   Write(year / "page", "text");
+  fs::permissions(diary, fs::perms(0755));
   const auto afterBackupWith = [&](int above, int inner) {
     fs::permissions(documents_, fs::perms(above));
     fs::permissions(year, fs::perms(inner));
