@@ -102,7 +102,7 @@ bool DriveAcceleration::ReplaceVardenUpdate(bool isOrdered) {
   const auto turn = Turn(isOrdered);
   if (!turn) return false;
   const bool isGone = downloadedBy_ && moduleUpdates_ != state_.moduleUpdates;
-  if (isGone && isOrdered) _DownloadVardenUpdate(isOrdered);
+  if (isGone && isOrdered && !GetVardenStatus().isInUse) _DownloadVardenUpdate(isOrdered);
   const std::shared_ptr<IVM> versions = TakeDownload();
   // Whoever has found it off may have waited for the download since.
   const bool isInUse = GetVardenStatus().isInUse;

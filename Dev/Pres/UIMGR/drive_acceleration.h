@@ -32,7 +32,7 @@ class DriveAcceleration {
   std::shared_ptr<IVM> TakeDownload();
 
   UIMgrState& state_;
-  // The update gate guards what follows: what was ordered last, and what was downloaded.
+  // The update gate guards what follows: what was asked for last, and what was downloaded.
   std::wstring serialNumber_;
   std::string featureCode_;
   std::shared_ptr<IVM> downloadedBy_;

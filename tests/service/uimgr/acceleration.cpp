@@ -109,6 +109,11 @@ TEST_F(Acceleration, AnotherModulesUpdateTakesThePlaceOfWhatNobodyHasOrdered) {
   EXPECT_TRUE(steps.ReplaceVardenUpdate());
   EXPECT_THAT(server.changes, ElementsAre("installed"));
   EXPECT_EQ(server.request, "VARDEN M 1.0 1.1 S") << "fetched anew";
+
+  downloadBeforeAnother(true);
+  control::Run({"set", "varden", R"({"supported":true,"serial":"S","error":0})"});
+  EXPECT_FALSE(steps.ReplaceVardenUpdate());
+  EXPECT_EQ(server.request, "") << "it is on again";
 }
 
 // Whoever switches it on waits meanwhile, and so would each rescan.
