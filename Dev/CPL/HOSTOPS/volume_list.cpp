@@ -171,8 +171,8 @@ void AddDataVolume(const std::string& source, CPLVolumeInfo& group) {
 }
 
 // A volume group is listed as one volume: all that the System volume tells, under the BSD name of
-// the Data volume. Of several groups the last open one counts, or else the first. `members` gets
-// the names of all that are covered by it. False without a group.
+// the Data volume. Of several groups the last open one counts, or else the first that has a name.
+// `members` gets the names of all that are covered by it. False without a group.
 bool _FillLVGVolInfo(const std::string& container, CPLVolumeInfo& group,
                      std::set<std::string>& members) {
   const mac::Value groups = DiskUtilityList(
@@ -196,7 +196,7 @@ bool _FillLVGVolInfo(const std::string& container, CPLVolumeInfo& group,
     }
     // Without a name it is a Data volume that an erased system has left behind.
     const bool isOpen = !read.volumeName.empty() && read.encryptionStatus != CPLVOL_LOCKED;
-    if (isOpen || group.bsdName.empty()) group = read;
+    if (isOpen || group.volumeName.empty()) group = read;
   }
   return groups.size() > 0;
 }

@@ -122,25 +122,27 @@ TEST(VolumeList, HoldsLockedVolumes) {
   EXPECT_THAT(Volumes(0, true)[1], testing::HasSubstr("disk1s1 apfs Mac HD - Data, "));
 }
 
-// The other one is locked, or its user has erased it and left its Data volume behind.
+// What an erased system has left behind, its Data volume, takes nobody's place either.
 TEST(VolumeList, HoldsTheSystemThatIsOpenOfTwoInOneContainer) {
   TestMachine machine({"usb-nvme"});
-  const std::string open = Volumes(0, true).at(1);
   const std::vector<std::string> question = {"apfs", "listVolumeGroups", "-plist", "disk1"};
-  const mac::Value first = Diskutil(question).List()["Containers"][0]["VolumeGroups"][0];
+  const mac::Value system = Diskutil(question).List()["Containers"][0]["VolumeGroups"][0];
   const mac::Value data =
       mac::Value::dictionary({{"Role", "Data"}, {"DeviceIdentifier", "disk1s6"}});
   const mac::Value other = mac::Value::dictionary({{"Volumes", mac::Value::array({data})}});
-  for (const char* locked : {"0", "1"}) {
-    Macctl(std::string("volume disk1s6 encrypted=1 locked=") + locked);
+  for (const std::string locked : {"none", "disk1s6", "disk1s1"}) {
+    for (const std::string volume : {"disk1s6", "disk1s1"}) {
+      Macctl("volume " + volume + " encrypted=1 locked=" + (volume == locked ? "1" : "0"));
+    }
+    const std::string alone = Volumes(0, true).at(1);
     for (const auto& groups :
-         {mac::Value::array({first, other}), mac::Value::array({other, first})}) {
+         {mac::Value::array({system, other}), mac::Value::array({other, system})}) {
       const mac::Value container = mac::Value::dictionary({{"VolumeGroups", groups}});
       const mac::Value answer =
           mac::Value::dictionary({{"Containers", mac::Value::array({container})}});
-      mac::control::Run({"fault", "program", "diskutil", "listVolumeGroups", "times=always",
+      mac::control::Run({"fault", "program", "diskutil", "listVolumeGroups",
                          "output=" + mac::CFPropertyListCreateData(answer)});
-      EXPECT_EQ(Volumes(0, true).at(1), open) << locked;
+      EXPECT_EQ(Volumes(0, true).at(1), alone) << locked;
     }
   }
 }
