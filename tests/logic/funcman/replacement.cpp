@@ -256,6 +256,7 @@ TEST_F(Replacing, AModuleThatWasPackedAsAFolderIsRefused) {
     WriteCode(libraries_ / (tp_strutils::WideToUTF8(module) + kStagingMark) / library, "2.0.0");
     EXPECT_EQ(functions_.FunctionAllocateExecute(libraries_.wstring(), module, false), result)
         << library;
+    StartAgain();  // or the files of a refused one would be in the next
   }
 }
 
