@@ -200,8 +200,9 @@ int MacGenericXfer::ExitHealthMode(char* buffer) {
     for (uint32_t inRow = 0; inRow < 20;) {
       const uint32_t noise = RandomWord() & 0xFFFF;
       const uint32_t offset = (inRow + 2) % 4 << 30 | noise << 14;
-      if (DataRead(offset, FROM_START, buffer, kSector) != SILC_OK ||
-          (++inRow == 20 && !ReadSector(0, buffer))) {
+      bool isRead = DataRead(offset, FROM_START, buffer, kSector) == SILC_OK;
+      if (isRead && ++inRow == 20) isRead = ReadSector(0, buffer);
+      if (!isRead) {
         TP_LOG_AS("ExitHealthMode", L"SILUX", Failure, L"DataRead failed");
         if (++failures == 5) return SILC_FAILED;
         inRow = 0;
