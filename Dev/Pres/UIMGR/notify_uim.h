@@ -26,7 +26,8 @@ class INotifyUIM {
   // The drive acceleration's module is updated in steps, since it must be off meanwhile: download,
   // then install or discard what was downloaded. True: done. While the acceleration is in use,
   // nothing is installed, and the download discarded. All of them wait, the download for the
-  // server. What nobody has ordered gets 10 s there, and isn't done while a scan or an update runs.
+  // server, and so does an ordered installation if another module was updated since the download.
+  // What nobody has ordered gets 10 s there, and isn't done while a scan or an update runs.
   virtual bool DownloadVardenUpdate(const char* serialNumber, const wchar_t* featureCode,
                                     bool isOrdered = true) = 0;
   virtual bool ReplaceVardenUpdate(bool isOrdered = true) = 0;

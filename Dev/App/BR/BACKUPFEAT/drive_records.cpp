@@ -89,8 +89,8 @@ std::optional<unsigned> BACKUPFEAT::DriveNumber(unsigned diskIndex) {
   return drive->DiskNumber();
 }
 
-// The EFI partition is none of a drive's volumes. When drives come back under other numbers, it may
-// have the name that one of them had.
+// The EFI partition is none of a drive's volumes. Since the drive was plugged in anew, it may have
+// the device name that one of its volumes had before.
 bool BACKUPFEAT::HasVolume(unsigned diskIndex, const std::string& device) {
   constexpr char kEfi[] = "C12A7328-F81F-11D2-BA4B-00A0C93EC93B";
   const std::optional<unsigned> number = DriveNumber(diskIndex);

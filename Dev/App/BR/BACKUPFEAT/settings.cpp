@@ -118,8 +118,8 @@ bool BACKUPFEAT::IsBesideSchedule(const BRPresMsg& request, const std::string& s
 
 // Such an order may add to what the schedule copies, but takes nothing from it. False: it lacks
 // some of what its user sees among his chosen folders, and is for this once alone. What he doesn't
-// see, say since a card is out, stays chosen, also inside a folder of the order, and is added to
-// `order`; only a folder that is missing makes way for a new one.
+// see, say since a card is out, stays chosen and is added to `order`, also inside one of its
+// folders: their backup passes over links. Only a folder that is missing makes way for a new one.
 bool BACKUPFEAT::AddsToSchedule(ICPLDisk& disk, const std::string& serialNumber, Pref& order) {
   Pref known;
   prefs_.GetBackupPref(serialNumber, order.backupInfo.targetVolInfo.volGuid, known);
