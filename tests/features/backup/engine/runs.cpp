@@ -130,6 +130,35 @@ TEST_F(BackupEngine, TheCopyOfAFileThatTheTargetHasLostIsBackedUp) {
   EXPECT_EQ(sizes.totalBackupFilesCount, 3) << "page, letter and the record of it";
 }
 
+// It has been backed up as a whole, with the backups on it. They have gone on since.
+TEST_F(BackupEngine, ARestoreBringsTheBackupsOfAVolumeOnlyWhatTheyLack) {
+  const Volume store = Named("Store"), card = Named("CARD"), portable = Named("Portable");
+  const fs::path backups = Root(card), copies = backups.string() + portable.mountPoint.string(),
+                 records = backups / "TalBRDB", journal = backups / "TalBRDB-journal",
+                 page = card.mountPoint / "2023" / backups.parent_path().filename() / "page";
+  for (const char* name : {"letter", "note"}) Write(portable.mountPoint / name, "old");
+  Write(page, "old");
+  BackUp(card, {{portable.mountPoint, "", ""}});
+  Write(journal, "of a run that was killed");
+  BackUp(store, {{card.mountPoint, "", ""}});
+  fs::remove(journal);
+  Write(portable.mountPoint / "letter", "newer text");
+  BackUp(card, {{portable.mountPoint, "", ""}});
+  const std::string newest = Read(records);
+  fs::remove(copies / "note");
+  Write(page, "spoilt");
+
+  EXPECT_EQ(Restore(kCard, Listed(kCard)).errType, BRFeatMsg::kDone);
+  EXPECT_EQ(Read(copies / "letter"), "newer text");
+  EXPECT_EQ(Read(copies / "note"), "old");
+  EXPECT_EQ(Read(page), "old") << "only its folder has such a name";
+  EXPECT_TRUE(Read(records) == newest);
+  EXPECT_FALSE(fs::exists(journal)) << "it would undo them";
+  fs::remove(records);
+  EXPECT_EQ(Restore(kCard, Listed(kCard)).errType, BRFeatMsg::kDone);
+  EXPECT_TRUE(fs::exists(records));
+}
+
 // Links to folders are passed over, unless they are chosen themselves.
 TEST_F(BackupEngine, AChosenLinkIsCopiedBesideTheFolderAroundIt) {
   const Volume store = Named("Store"), card = Named("CARD");

@@ -59,6 +59,21 @@ void LeaveOutRecords(FolderChanges& changes, const std::string& database) {
               files.end());
 }
 
+// Whoever backs up a volume as a whole copies the backups on it, too. They go on, and their newest
+// files may be nowhere else: such a copy only brings back what they lack. Never a journal, which
+// would undo newer records.
+void LeaveOutOldBackups(FolderChanges& changes, const fs::path& topFolder,
+                        const std::string& database) {
+  const std::string backups = "/" + topFolder.filename().native() + "/Backup_";
+  if (changes.counterpart.native().find(backups) == std::string::npos) return;
+  std::vector<FolderChanges::File>& files = changes.files;
+  files.erase(std::remove_if(files.begin(), files.end(),
+                             [&](const auto& file) {
+                               return !file.isNew || file.name == database + "-journal";
+                             }),
+              files.end());
+}
+
 // A file that was written to while it was copied may be half old, half new. Its copy is dated back
 // by a minute (file_copy.cpp), behind its record: better than nothing, but not than an original.
 void LeaveOutHalfCopies(FolderChanges& changes, const std::string& volumeGuid, BRDBMgr& records) {
@@ -295,6 +310,7 @@ bool RestoreMgr::CompareAndGetRestoreList(const Entry& entry, const Backup& back
   const bool isCompared = comparison.CompareFolder(
       entry.targetPathInfo.path, entry.srcPathInfo.path, [&](FolderChanges&& changes) {
         LeaveOutRecords(changes, database.filename());
+        LeaveOutOldBackups(changes, backup.target.topFolder, database.filename());
         if (hasRecords) LeaveOutHalfCopies(changes, entry.srcPathInfo.volGuid, records);
         OfferAll(shared, changes);
         return true;
