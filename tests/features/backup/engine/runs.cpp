@@ -206,7 +206,11 @@ TEST_F(BackupEngine, ANewNameWithAnUnchangedCopyAndRecordIsNotCopied) {
   EXPECT_FALSE(isTaken(file.size, file.modifiedTime));
   Write(copy / "a", "cut");
   EXPECT_TRUE(isTaken(file.size, file.modifiedTime)) << "the copy isn't whole";
-  Write(copy / "a", "text");
+  Write(copy / "a", "TEXT");
+  fs::last_write_time(copy / "a", fs::last_write_time(folder / "a") - std::chrono::hours(1));
+  EXPECT_TRUE(isTaken(file.size, file.modifiedTime)) << "an older one has come back";
+  fs::last_write_time(copy / "a", fs::last_write_time(folder / "a"));
+  EXPECT_FALSE(isTaken(file.size, file.modifiedTime));
   EXPECT_TRUE(isTaken(file.size, file.modifiedTime + std::chrono::seconds(1)));
   EXPECT_TRUE(isTaken(file.size + 1, file.modifiedTime));
   fs::remove(copy / "a");

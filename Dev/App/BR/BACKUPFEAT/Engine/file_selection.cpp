@@ -48,7 +48,9 @@ void FileSelection::LeaveOutRecorded(FolderChanges& changes, const std::string& 
   for (const File& file : changes.files) {
     struct stat copy;
     const bool hasCopy = file.isNew && StateOf(Tree::kCopies, copies, file.name, copy) &&
-                         S_ISREG(copy.st_mode) && static_cast<uint64_t>(copy.st_size) == file.size;
+                         S_ISREG(copy.st_mode) &&
+                         !Differs(Tree::kOriginals, {file.size, file.modifiedTime, "", ""},
+                                  FileInfo::Of(copy), changes.inLocalTime);
     if (hasCopy) copied.push_back(recordOf(file));
   }
   if (copied.empty()) return;
