@@ -130,17 +130,19 @@ TEST_F(BackupEngine, TheCopyOfAFileThatTheTargetHasLostIsBackedUp) {
   EXPECT_EQ(sizes.totalBackupFilesCount, 3) << "page, letter and the record of it";
 }
 
-// It has been backed up as a whole, with the backups on it. They have gone on since.
+// It was chosen as a whole, by a link, and the backups on it came with it. They have gone on since.
 TEST_F(BackupEngine, ARestoreBringsTheBackupsOfAVolumeOnlyWhatTheyLack) {
   const Volume store = Named("Store"), card = Named("CARD"), portable = Named("Portable");
   const fs::path backups = Root(card), copies = backups.string() + portable.mountPoint.string(),
                  records = backups / "TalBRDB", journal = backups / "TalBRDB-journal",
-                 page = card.mountPoint / "2023" / backups.parent_path().filename() / "page";
+                 link = Home() / "card",
+                 page = card.mountPoint / "2023" / backups.parent_path().filename() / "May/page";
   for (const char* name : {"letter", "note"}) Write(portable.mountPoint / name, "old");
   Write(page, "old");
   BackUp(card, {{portable.mountPoint, "", ""}});
   Write(journal, "of a run that was killed");
-  BackUp(store, {{card.mountPoint, "", ""}});
+  fs::create_directory_symlink(card.mountPoint, link);
+  BackUp(store, {{link, "", ""}});
   fs::remove(journal);
   Write(portable.mountPoint / "letter", "newer text");
   BackUp(card, {{portable.mountPoint, "", ""}});
