@@ -211,14 +211,14 @@ TEST_F(BackupEngine, ANewNameWithAnUnchangedCopyAndRecordIsNotCopied) {
   Write(copy / "a", "TEXT");
   fs::last_write_time(copy / "a", fs::last_write_time(folder / "a") - std::chrono::hours(1));
   EXPECT_TRUE(isTaken(file.size, file.modifiedTime)) << "an older one has come back";
-  fs::last_write_time(copy / "a", fs::last_write_time(folder / "a"));
+  using std::chrono::seconds;
+  fs::last_write_time(copy / "a", std::chrono::floor<seconds>(fs::last_write_time(folder / "a")));
   EXPECT_FALSE(isTaken(file.size, file.modifiedTime));
-  EXPECT_TRUE(isTaken(file.size, file.modifiedTime + std::chrono::seconds(1)));
+  EXPECT_TRUE(isTaken(file.size, file.modifiedTime + seconds(1))) << "only its record is exact";
   EXPECT_TRUE(isTaken(file.size + 1, file.modifiedTime));
   fs::remove(copy / "a");
   EXPECT_TRUE(isTaken(file.size, file.modifiedTime)) << "the copy is lost";
 
-  using std::chrono::seconds;
   fs::last_write_time(folder / "a", std::chrono::floor<seconds>(fs::last_write_time(folder / "a")));
   BackUp(store, {{folder, "", ""}});
   const FileTime shown = std::chrono::floor<seconds>(file.modifiedTime) + std::chrono::hours(1);

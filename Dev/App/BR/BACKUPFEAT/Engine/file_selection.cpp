@@ -8,9 +8,10 @@ using File = FolderChanges::File;
 
 namespace {
 
-template <class IsOut>
-void TakeOut(std::vector<File>& files, IsOut isOut) {
-  files.erase(std::remove_if(files.begin(), files.end(), isOut), files.end());
+// Whether an original counts as changed against its copy, or the record of that.
+bool HasChanged(const FolderChanges& changes, const File& file, const FileInfo& known) {
+  return Differs(Tree::kOriginals, {file.size, file.modifiedTime, "", ""}, known,
+                 changes.inLocalTime);
 }
 
 FileChange RecordOf(const FolderChanges& changes, const File& file, const std::string& volumeGuid) {
@@ -29,7 +30,7 @@ bool FileSelection::Has(eMIME_TYPE type) const {
 void FileSelection::Apply(FolderChanges& changes, const std::string& volumeGuid) {
   if (!TakesAll()) {
     changes.isEmpty = false;
-    TakeOut(changes.files, [&](const File& file) {
+    changes.TakeOut([&](const File& file) {
       return !Has(mimeTypes_.GetMimeType(tp_strutils::UTF8ToWide(file.name)));
     });
   }
@@ -48,19 +49,15 @@ void FileSelection::LeaveOutRecorded(FolderChanges& changes, const std::string& 
   for (const File& file : changes.files) {
     struct stat copy;
     const bool hasCopy = file.isNew && StateOf(Tree::kCopies, copies, file.name, copy) &&
-                         S_ISREG(copy.st_mode) &&
-                         !Differs(Tree::kOriginals, {file.size, file.modifiedTime, "", ""},
-                                  FileInfo::Of(copy), changes.inLocalTime);
+                         S_ISREG(copy.st_mode) && !HasChanged(changes, file, FileInfo::Of(copy));
     if (hasCopy) copied.push_back(recordOf(file));
   }
   if (copied.empty()) return;
 
   const BRDBMgr::Records known = records_.GetMatchingRecords(copied);
-  TakeOut(changes.files, [&](const File& file) {
+  changes.TakeOut([&](const File& file) {
     const auto record = known.find(records_.KeyOf(recordOf(file)));
-    return record != known.end() &&
-           !Differs(Tree::kOriginals, {file.size, file.modifiedTime, "", ""}, record->second,
-                    changes.inLocalTime);
+    return record != known.end() && !HasChanged(changes, file, record->second);
   });
 }
 
@@ -71,8 +68,7 @@ void FileSelection::KeepLostCopies(FolderChanges& changes, const std::set<std::s
   for (File& file : changes.files) {
     struct stat copy;
     file.keepsCopy = StateOf(Tree::kCopies, copies, file.name, copy) && S_ISREG(copy.st_mode) &&
-                     Differs(Tree::kOriginals, {file.size, file.modifiedTime, "", ""},
-                             FileInfo::Of(copy), changes.inLocalTime);
+                     HasChanged(changes, file, FileInfo::Of(copy));
     if (file.keepsCopy) replaced.push_back(RecordOf(changes, file, ""));
   }
   if (replaced.empty()) return;

@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <mutex>
@@ -48,6 +49,11 @@ struct FolderChanges {
     ino_t number = 0;
     bool keepsCopy = false;  // what it replaces moves aside
   };
+
+  template <class IsOut>
+  void TakeOut(IsOut isOut) {
+    files.erase(std::remove_if(files.begin(), files.end(), isOut), files.end());
+  }
 
   ghc::filesystem::path folder, counterpart;
   std::vector<File> files;

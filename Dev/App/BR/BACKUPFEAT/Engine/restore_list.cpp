@@ -53,10 +53,7 @@ std::set<std::string> AttachedVolumes() {
 // They lie beside the copies of the start-up disk.
 void LeaveOutRecords(FolderChanges& changes, const std::string& database) {
   if (changes.counterpart != "/") return;
-  std::vector<FolderChanges::File>& files = changes.files;
-  files.erase(std::remove_if(files.begin(), files.end(),
-                             [&](const auto& file) { return file.name.rfind(database, 0) == 0; }),
-              files.end());
+  changes.TakeOut([&](const auto& file) { return file.name.rfind(database, 0) == 0; });
 }
 
 // Whoever backs up a volume as a whole copies the backups on it, too. They go on, and their newest
@@ -66,12 +63,8 @@ void LeaveOutOldBackups(FolderChanges& changes, const fs::path& topFolder,
                         const std::string& database) {
   const std::string backups = "/" + topFolder.filename().native() + "/Backup_";
   if (changes.counterpart.native().find(backups) == std::string::npos) return;
-  std::vector<FolderChanges::File>& files = changes.files;
-  files.erase(std::remove_if(files.begin(), files.end(),
-                             [&](const auto& file) {
-                               return !file.isNew || file.name == database + "-journal";
-                             }),
-              files.end());
+  changes.TakeOut(
+      [&](const auto& file) { return !file.isNew || file.name == database + "-journal"; });
 }
 
 // A file that was written to while it was copied may be half old, half new. Its copy is dated back
@@ -81,9 +74,8 @@ void LeaveOutHalfCopies(FolderChanges& changes, const std::string& volumeGuid, B
   const auto recordOf = [&](const FolderChanges::File& file) {
     return FileChange{"", changes.counterpart / file.name, volumeGuid, false, {}};
   };
-  std::vector<FolderChanges::File>& files = changes.files;
   std::vector<FileChange> changed;
-  for (const FolderChanges::File& file : files) {
+  for (const FolderChanges::File& file : changes.files) {
     if (!file.isNew) changed.push_back(recordOf(file));
   }
   if (changed.empty()) return;
@@ -94,7 +86,7 @@ void LeaveOutHalfCopies(FolderChanges& changes, const std::string& volumeGuid, B
     const auto datedBack = record->second.modifiedTime - file.modifiedTime;
     return datedBack >= seconds(58) && datedBack <= seconds(62);  // FAT knows only even ones
   };
-  files.erase(std::remove_if(files.begin(), files.end(), isHalf), files.end());
+  changes.TakeOut(isHalf);
 }
 
 }  // namespace

@@ -206,13 +206,10 @@ void VolumeBackup::Search(Source& source, FileSelection& selection) {
   comparison.CompareFolder(source.folder.path, copy, [&](FolderChanges&& changes) {
     selection.Apply(changes, source.folder.volGuid);
     if (mayReplaceLost) selection.KeepLostCopies(changes, startUpDisks_);
-    std::vector<FolderChanges::File>& files = changes.files;
-    files.erase(std::remove_if(files.begin(), files.end(),
-                               [&](const FolderChanges::File& file) {
-                                 return leftOut_.count(changes.folder / file.name) != 0;
-                               }),
-                files.end());
-    if (files.empty() && changes.unchanged.empty() && !changes.isEmpty) return true;
+    changes.TakeOut([&](const FolderChanges::File& file) {
+      return leftOut_.count(changes.folder / file.name) != 0;
+    });
+    if (changes.files.empty() && changes.unchanged.empty() && !changes.isEmpty) return true;
     uint64_t bytes = 0;
     for (const FolderChanges::File& file : changes.files) bytes += file.size;
     progress_.Expect(changes.files.size(), bytes);
