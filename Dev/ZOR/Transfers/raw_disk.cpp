@@ -191,30 +191,35 @@ void MacGenericXfer::ReadHealthRecord(const EntrySeries& series, char* buffer) {
   }
 }
 
-// Twenty reads in a row all over the first 4 GiB. Only the two top bits of their offsets are meant,
-// the rest is noise. After one that has failed the row begins anew, and so it does when the card
-// still answers with its record: one that stays in the mode is lost to its owner.
+// Twenty reads all over the first 4 GiB. Only the two top bits of their offsets are meant, the rest
+// is noise. Leaves the first sector in the buffer.
+bool MacGenericXfer::ReadExitSeries(char* buffer) {
+  for (uint32_t k = 0; k < 20; ++k) {
+    const uint32_t noise = RandomWord() & 0xFFFF;
+    const uint32_t offset = (k + 2) % 4 << 30 | noise << 14;
+    if (DataRead(offset, FROM_START, buffer, kSector) != SILC_OK) return false;
+  }
+  return ReadSector(0, buffer);
+}
+
+// After a read that has failed the series begins anew, and so it does when the card still answers
+// with its record: one that stays in the mode is lost to its owner.
 int MacGenericXfer::ExitHealthMode(char* buffer) {
   return Answer(__func__, [&] {
     int failures = 0, disturbances = 0;
-    for (uint32_t inRow = 0; inRow < 20;) {
-      const uint32_t noise = RandomWord() & 0xFFFF;
-      const uint32_t offset = (inRow + 2) % 4 << 30 | noise << 14;
-      bool isRead = DataRead(offset, FROM_START, buffer, kSector) == SILC_OK;
-      if (isRead && ++inRow == 20) isRead = ReadSector(0, buffer);
-      if (!isRead) {
+    while (failures < 5) {
+      if (!ReadExitSeries(buffer)) {
         TP_LOG_AS("ExitHealthMode", L"SILUX", Failure, L"DataRead failed");
-        if (++failures == 5) return SILC_FAILED;
-        inRow = 0;
-      } else if (inRow == 20 && IsSigned(buffer)) {
-        inRow = 0;
-        if (++disturbances < kDisturbances) continue;
+        ++failures;
+      } else if (!IsSigned(buffer)) {
+        inHealthMode_ = false;
+        return SILC_OK;
+      } else if (++disturbances == kDisturbances) {
         TP_LOG_AS("ExitHealthMode", L"SILUX", Failure, L"Card stays in health mode");
         return SILC_FAILED;
       }
     }
-    inHealthMode_ = false;
-    return SILC_OK;
+    return SILC_FAILED;
   });
 }
 

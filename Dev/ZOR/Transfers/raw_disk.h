@@ -50,6 +50,7 @@ class MacGenericXfer : public IGenericXfer {
 
   bool ReadSector(uint64_t sector, char* buffer);
   void ReadHealthRecord(const EntrySeries& series, char* buffer);
+  bool ReadExitSeries(char* buffer);
 
   std::string path_;
   int descriptor_ = -1;
